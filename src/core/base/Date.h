@@ -1,0 +1,28 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace kiv {
+
+// A point in time, with nanoseconds. Years 1678 to 2261; conversions clamp to them.
+using Date = std::chrono::sys_time<std::chrono::nanoseconds>;
+
+inline Date now() { return std::chrono::system_clock::now(); }
+
+Date dateFromSeconds(double secondsSince1970);
+double secondsSince1970(Date date);
+int64_t wholeSecondsSince1970(Date date);  // cut toward zero
+
+// File timestamps: whole seconds rounded down, and the nanoseconds above them.
+struct Timespec {
+  int64_t seconds = 0;
+  int64_t nanoseconds = 0;
+  bool operator==(const Timespec&) const = default;
+};
+Date dateFromTimespec(Timespec time);
+Timespec timespecOf(Date date);
+// Equal to the millisecond, which is what older records kept.
+bool matchesTimespec(Date date, Timespec time);
+
+}  // namespace kiv

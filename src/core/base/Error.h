@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "core/base/Json.h"
+
+namespace kiv {
+
+class Error;
+
+struct Url {
+  std::string text;
+  bool operator==(const Url&) const = default;
+};
+
+using ErrorValue = std::variant<std::string, int64_t, double, Url, std::shared_ptr<const Error>>;
+using ErrorInfo = std::map<std::string, ErrorValue>;
+
+// Domains of failures that the operating system or the HTTP layer reports. Every other domain is a class's own name
+// followed by "ErrorDomain".
+inline constexpr std::string_view kPosixErrorDomain = "NSPOSIXErrorDomain";
+inline constexpr std::string_view kURLErrorDomain = "NSURLErrorDomain";
+
+inline constexpr std::string_view kDescriptionKey = "NSLocalizedDescription";
+
+// What failed: a domain, a code within it, a description for people, and further facts by key.
+// An immutable value, as cheap to copy as a pointer; share it between threads freely.
+class Error {
+ public:
+  Error(std::string_view domain, int64_t code, std::string description);
+  // The description is among the facts, under kDescriptionKey.
+  Error(std::string_view domain, int64_t code, ErrorInfo info);
+
+  const std::string& domain() const;
+  int64_t code() const;
+  const std::string& description() const;
+  const ErrorInfo& info() const;
+
+  // The text or number under a key, if there is one of that kind.
+  std::optional<std::string> text(const std::string& key) const;
+  std::optional<int64_t> integer(const std::string& key) const;
+
+  Error with(std::string key, ErrorValue value) const;
+  Error errorWithModifiedDescription(std::string description) const;
+
+  bool isErrorWithDomain(std::string_view domain, int64_t code) const;
+  // The thing asked for does not exist: -2 of any domain, or the system's ENOENT.
+  bool isNotFound() const;
+  // Trying the same network or storage operation again may succeed.
+  bool isTransientError() const;
+  bool isConnectionResetError() const;
+  bool isB2AuthTokenError() const;
+  bool isSSLError() const;
+
+  Json toJSON() const;
+  static std::optional<Error> fromJSON(const Json& json);
+
+ private:
+  struct Data;
+  std::shared_ptr<const Data> data_;
+};
+
+// Makes the error of a failed system call: "<text>: <the system's own text>". This is the only place where errno
+// becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's numbers.
+Error posixError(int errorNumber, std::string_view text);
+
+// The numbers that posixError gives, to compare with. Never compare a code with a bare errno constant.
+namespace posix {
+inline constexpr int64_t kEPERM = 1, kENOENT = 2, kEINTR = 4, kEIO = 5, kEDEADLK = 11, kEACCES = 13, kEBUSY = 16,
+                         kEEXIST = 17, kENOTDIR = 20, kEISDIR = 21, kEINVAL = 22, kENOSPC = 28, kEROFS = 30,
+                         kEPIPE = 32, kEAGAIN = 35, kENOTSUP = 45, kENETUNREACH = 51, kENETRESET = 52, kECONNRESET = 54,
+                         kETIMEDOUT = 60, kECONNREFUSED = 61, kELOOP = 62, kENOTEMPTY = 66, kEDQUOT = 69,
+                         kENODATA = 93;
+}
+
+}  // namespace kiv

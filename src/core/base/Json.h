@@ -1,0 +1,45 @@
+#pragma once
+
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/Bytes.h"
+#include "core/base/Date.h"
+
+// The one place that reads and writes JSON. The library throws on a wrong type and on text that is not UTF-8; these
+// functions don't, and nobody else calls its converters.
+namespace kiv {
+
+using Json = nlohmann::json;
+
+namespace json {
+
+// The member under a key, or nothing when it is absent, null or of another type (as is everything in a non-object).
+std::optional<std::string> text(const Json& object, std::string_view key);
+std::optional<int64_t> integer(const Json& object, std::string_view key);
+std::optional<uint64_t> unsignedInteger(const Json& object, std::string_view key);
+std::optional<double> number(const Json& object, std::string_view key);
+std::optional<bool> truth(const Json& object, std::string_view key);  // numbers count too: 0 is false
+std::optional<Date> date(const Json& object, std::string_view key);   // seconds since 1970, fractions accepted
+const Json* object(const Json& object, std::string_view key);
+const Json* array(const Json& object, std::string_view key);
+
+// Dates are written as whole seconds since 1970.
+void setDate(Json& object, std::string_view key, const std::optional<Date>& date);
+// An absent value leaves the object as it is.
+template <class T>
+void setIfPresent(Json& object, std::string_view key, const std::optional<T>& value) {
+  if (value) object[std::string(key)] = *value;
+}
+
+// Compact or indented text. Bytes that are not UTF-8 become U+FFFD.
+std::string write(const Json& value);
+std::string writeIndented(const Json& value);
+
+// 1 and 1.0 are equal, 1 and true are not.
+bool equal(const Json& a, const Json& b);
+
+}  // namespace json
+}  // namespace kiv
