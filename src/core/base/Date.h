@@ -8,7 +8,9 @@ namespace kiv {
 // A point in time, with nanoseconds. Years 1678 to 2261; conversions clamp to them.
 using Date = std::chrono::sys_time<std::chrono::nanoseconds>;
 
-inline Date now() { return std::chrono::system_clock::now(); }
+inline Date now() {
+  return std::chrono::system_clock::now();
+}
 
 Date dateFromSeconds(double secondsSince1970);
 double secondsSince1970(Date date);

@@ -9,6 +9,7 @@ namespace kiv {
 
 // Runs a block once on the main queue when the wall clock has moved on by the delay. Time asleep counts: a timer that
 // came due meanwhile fires on waking. Gone or invalidated, it never fires.
+// Any thread may make and invalidate one; the queue must outlive it.
 class DispatchTimer {
  public:
   DispatchTimer(MainQueue& queue, double delaySeconds, std::function<void()> block);

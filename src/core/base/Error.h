@@ -67,7 +67,8 @@ class Error {
 };
 
 // Makes the error of a failed system call: "<text>: <the system's own text>". This is the only place where errno
-// becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's numbers.
+// becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's
+// numbers.
 Error posixError(int errorNumber, std::string_view text);
 
 // The numbers that posixError gives, to compare with. Never compare a code with a bare errno constant.
@@ -75,8 +76,7 @@ namespace posix {
 inline constexpr int64_t kEPERM = 1, kENOENT = 2, kEINTR = 4, kEIO = 5, kEDEADLK = 11, kEACCES = 13, kEBUSY = 16,
                          kEEXIST = 17, kENOTDIR = 20, kEISDIR = 21, kEINVAL = 22, kENOSPC = 28, kEROFS = 30,
                          kEPIPE = 32, kEAGAIN = 35, kENOTSUP = 45, kENETUNREACH = 51, kENETRESET = 52, kECONNRESET = 54,
-                         kETIMEDOUT = 60, kECONNREFUSED = 61, kELOOP = 62, kENOTEMPTY = 66, kEDQUOT = 69,
-                         kENODATA = 93;
+                         kETIMEDOUT = 60, kECONNREFUSED = 61, kELOOP = 62, kENOTEMPTY = 66, kEDQUOT = 69, kENODATA = 93;
 }
 
 }  // namespace kiv

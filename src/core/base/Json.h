@@ -1,5 +1,6 @@
 #pragma once
 
+#include <expected>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
@@ -12,6 +13,7 @@
 // functions don't, and nobody else calls its converters.
 namespace kiv {
 
+class Error;
 using Json = nlohmann::json;
 
 namespace json {
@@ -34,11 +36,14 @@ void setIfPresent(Json& object, std::string_view key, const std::optional<T>& va
   if (value) object[std::string(key)] = *value;
 }
 
+// A Result; core/base/Result.h can't be included here, since errors have a JSON form.
+// Nesting deeper than 512 is an error: copying and writing a value recurses.
+std::expected<Json, Error> parse(ByteView text);
 // Compact or indented text. Bytes that are not UTF-8 become U+FFFD.
 std::string write(const Json& value);
 std::string writeIndented(const Json& value);
 
-// 1 and 1.0 are equal, 1 and true are not.
+// By value: 1, 1.0 and true are equal.
 bool equal(const Json& a, const Json& b);
 
 }  // namespace json

@@ -5,19 +5,18 @@
 #include <functional>
 #include <memory>
 
-#include "core/base/Date.h"
-
 namespace kiv {
 
 // Runs blocks one after another on the thread that calls run(). Timers and the few objects confined to one thread live
-// here. The main queue never waits for a worker; a worker may wait for it.
+// here. The main queue never waits for a worker; a worker may wait for it. Any thread may call it.
+// Before run() no thread counts as being on the queue: start-up that must run there is posted.
 class MainQueue {
  public:
   MainQueue();
   ~MainQueue();
 
   void run();   // until stop()
-  void stop();  // from any thread; blocks not yet begun are dropped
+  void stop();  // for good; blocks not yet begun are dropped
   bool isCurrent() const;
 
   void post(std::function<void()> block);
@@ -30,7 +29,7 @@ class MainQueue {
 
  private:
   struct State;
-  std::shared_ptr<State> state_;
+  std::unique_ptr<State> state_;
 };
 
 }  // namespace kiv

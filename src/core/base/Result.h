@@ -12,7 +12,9 @@ namespace kiv {
 template <class T = void>
 using Result = std::expected<T, Error>;
 
-inline std::unexpected<Error> fail(Error error) { return std::unexpected<Error>(std::move(error)); }
+inline std::unexpected<Error> fail(Error error) {
+  return std::unexpected<Error>(std::move(error));
+}
 inline std::unexpected<Error> fail(std::string_view domain, int64_t code, std::string description) {
   return std::unexpected<Error>(Error(domain, code, std::move(description)));
 }
@@ -29,10 +31,10 @@ T take(std::expected<T, Error>&& result) {
 // The value of a result, or the caller returns its error:  auto bytes = TRY(read(loc));
 // Use it as a whole statement or initialiser. Leaving the function from inside a larger expression would skip the
 // destructors of that expression's temporaries.
-#define TRY(...)                                                                        \
-  ({                                                                                    \
-    auto tryResult_ = (__VA_ARGS__);                                                    \
-    if (!tryResult_) [[unlikely]]                                                       \
-      return ::std::unexpected<::kiv::Error>(::std::move(tryResult_).error());          \
-    ::kiv::detail::take(::std::move(tryResult_));                                       \
+#define TRY(...)                                                               \
+  ({                                                                           \
+    auto tryResult_ = (__VA_ARGS__);                                           \
+    if (!tryResult_) [[unlikely]]                                              \
+      return ::std::unexpected<::kiv::Error>(::std::move(tryResult_).error()); \
+    ::kiv::detail::take(::std::move(tryResult_));                              \
   })

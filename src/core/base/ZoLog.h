@@ -4,13 +4,16 @@
 
 #include <atomic>
 #include <memory>
-#include <optional>
+#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "core/base/Program.h"
 #include "core/base/Result.h"
 
 namespace kiv {
+
+class ZoLogFileManager;
 
 enum class LogLevel : int32_t { none = 0, error = 1, warn = 2, info = 3, detail = 4, debug = 5 };
 
@@ -22,11 +25,8 @@ class ZoLog {
 
   static ZoLog& shared();
 
-  struct Program {
-    std::string identifier, name, version, path, systemVersion;
-  };
   // Starts writing to rolling files in the directory and sets the level to info.
-  Result<> initializeWithLogsDir(const std::string& directory, const Program& program);
+  Result<> initializeWithLogsDir(const std::string& directory, const Program& program, std::string_view systemVersion);
 
   void setZoLogLevel(int32_t level);
   int32_t zoLogLevel() const;
@@ -40,17 +40,19 @@ class ZoLog {
  private:
   ZoLog();
   ~ZoLog();
+  void writeLine(std::string_view text);
+
   static inline std::atomic<uint32_t> mask_{7};
-  struct Files;
-  std::unique_ptr<Files> files_;
+  std::mutex mutex_;  // guards files_, and keeps lines in order
+  std::unique_ptr<ZoLogFileManager> files_;
 };
 
 }  // namespace kiv
 
 // A disabled line costs one test; its arguments are not evaluated.
-#define KIV_LOG_(kind, ...)                                                                           \
-  do {                                                                                                \
-    if (::kiv::ZoLog::isOn(::kiv::ZoLog::kind)) [[unlikely]]                                          \
+#define KIV_LOG_(kind, ...)                                                                             \
+  do {                                                                                                  \
+    if (::kiv::ZoLog::isOn(::kiv::ZoLog::kind)) [[unlikely]]                                            \
       ::kiv::ZoLog::shared().write(::kiv::ZoLog::kind, __FILE__, __LINE__, ::fmt::format(__VA_ARGS__)); \
   } while (false)
 

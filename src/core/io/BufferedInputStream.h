@@ -42,7 +42,10 @@ class BufferedInputStream : public InputStream {
   uint64_t windowsReceived_ = 0;  // bytes of all windows so far, and those read past them
 
  private:
+  size_t takeFromWindow(ByteSpan into);
+  Result<size_t> readUntilFull(ByteSpan into);  // fewer bytes only at the end
   Result<> readExactlyAcrossWindows(ByteSpan into);
+  std::unexpected<Error> endedAfter(uint64_t received, uint64_t wanted) const;
 };
 
 // Reads ahead 4,096 bytes; larger reads go past the buffer.
@@ -65,6 +68,8 @@ class DataInputStream final : public BufferedInputStream {
   std::string description() const override;
   void rewindStream();
   ByteView rest() const { return {next_, end_}; }
+  // The next bytes where they lie.
+  Result<ByteView> readInPlace(uint64_t length);
 
  private:
   Result<ByteView> nextWindow() override;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <array>
-#include <bit>
+#include <concepts>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,17 +19,16 @@
 //   NSErrorIO   see NSErrorIO.cpp
 namespace kiv {
 
-template <class Int>
-  requires std::is_integral_v<Int> && (sizeof(Int) == 4 || sizeof(Int) == 8)
+template <std::integral Int>
 struct IntegerField {
   using Unsigned = std::make_unsigned_t<Int>;
   static Unsigned swap(Unsigned value) {
-    if constexpr (sizeof(Int) == 4) return __builtin_bswap32(value);
-    else return __builtin_bswap64(value);
+    return sizeof(Int) == 4 ? __builtin_bswap32(value) : __builtin_bswap64(value);
   }
   static void write(Int value, Bytes& to) {
-    const auto bytes = std::bit_cast<std::array<uint8_t, sizeof(Int)>>(swap(static_cast<Unsigned>(value)));
-    to.insert(to.end(), bytes.begin(), bytes.end());
+    const Unsigned bytes = swap(static_cast<Unsigned>(value));
+    to.resize(to.size() + sizeof bytes);  // g++ 12 warns wrongly about insert
+    std::memcpy(to.data() + to.size() - sizeof bytes, &bytes, sizeof bytes);
   }
   static Result<Int> read(BufferedInputStream& from) {
     Unsigned value = 0;
@@ -57,11 +55,11 @@ struct BooleanIO {
 };
 
 struct StringIO {
-  static void write(std::string_view text, Bytes& to);
-  static void write(const std::optional<std::string>& text, Bytes& to);
+  static void write(std::optional<std::string_view> text, Bytes& to);
   static void writeAbsent(Bytes& to) { to.push_back(0); }
   // Bytes that are not UTF-8 read as absent.
   static Result<std::optional<std::string>> read(BufferedInputStream& from);
+  static Result<std::optional<std::string_view>> readInPlace(DataInputStream& from);
 };
 
 struct DataIO {

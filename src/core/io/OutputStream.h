@@ -14,6 +14,9 @@ class OutputStream {
   virtual Result<size_t> write(ByteView bytes) = 0;
   virtual Result<> close() = 0;
   virtual std::string description() const = 0;
+
+  // All of them.
+  Result<> writeFully(ByteView bytes);
 };
 
 // Gathers small writes. The owner flushes before closing; bytes still gathered at the end are dropped with a warning.

@@ -1,11 +1,17 @@
 #pragma once
 
-#include <functional>
+#include <sys/types.h>
+
+#include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <type_traits>
+#include <vector>
 
 #include "core/base/Bytes.h"
 #include "core/base/Date.h"
@@ -20,12 +26,10 @@ inline constexpr std::string_view kSQLiteErrorDomain = "SQLiteErrorDomain";  // 
 
 class Connection;
 
-// A prepared statement in use. Its end resets it, so that no forgotten SELECT holds a read lock.
+// A prepared statement in use. It ends inside the block that made it; its end resets it, so that no forgotten SELECT
+// holds a read lock.
 class Statement {
  public:
-  Statement(Statement&&) noexcept;
-  ~Statement();
-
   Result<bool> next();  // false after the last row
 
   // Columns of the current row, from 0.
@@ -33,7 +37,7 @@ class Statement {
   int64_t integer(int column) const;
   uint64_t unsignedInteger(int column) const { return static_cast<uint64_t>(integer(column)); }
   double real(int column) const;
-  std::string text(int column) const;
+  std::string text(int column) const { return std::string(textView(column)); }
   std::string_view textView(int column) const;  // until the next call of next()
   Bytes data(int column) const;
   std::optional<int64_t> optionalInteger(int column) const;
@@ -42,78 +46,103 @@ class Statement {
 
  private:
   friend class Connection;
-  Statement(Connection& connection, sqlite3_stmt* statement);
+  using Idle = std::vector<sqlite3_stmt*>;
+  struct Release {
+    Idle* idle;  // where the statement waits for its next use; null when it has none
+    void operator()(sqlite3_stmt* statement) const;
+  };
+  Statement(Connection& connection, sqlite3_stmt* statement, Idle* idle)
+      : connection_(&connection), statement_(statement, Release{idle}) {}
+
+  // These give SQLite's result code.
+  int bind(int index, std::nullopt_t);
+  int bind(int index, int64_t value);
+  int bind(int index, double value);
+  int bind(int index, std::string_view text);
+  int bind(int index, ByteView data);
+  int bind(int index, Date date) { return bind(index, secondsSince1970(date)); }
+  template <class T>
+  requires std::is_integral_v<T>
+  int bind(int index, T value) { return bind(index, static_cast<int64_t>(value)); }
+  int bind(int index, const std::string& text) { return bind(index, std::string_view(text)); }
+  int bind(int index, const char* text) { return bind(index, std::string_view(text)); }
+  template <class T>
+  int bind(int index, const std::optional<T>& value) {
+    return value ? bind(index, *value) : bind(index, std::nullopt);
+  }
+
   Connection* connection_;
-  sqlite3_stmt* statement_;
+  std::unique_ptr<sqlite3_stmt, Release> statement_;
 };
 
 // What a block may do. Only Database hands it out, for the length of a block.
-// Arguments are bound in order: integers (unsigned as the signed bits), doubles, texts, bytes, dates (seconds since 1970
-// in a double), and optionals of these (absent is NULL).
+// Arguments are bound in order: integers (unsigned as the signed bits), doubles, texts, bytes, dates (seconds since
+// 1970 in a double), and optionals of these (absent is NULL). Statements are kept for their next use by their text, so
+// values belong into arguments.
 class Connection {
  public:
   template <class... Args>
   Result<Statement> query(std::string_view sql, const Args&... args) {
-    auto statement = prepare(sql);
-    if (!statement) return statement;
+    auto statement = TRY(prepare(sql, sizeof...(args)));
     int index = 0;
-    Result<> bound;
-    ((bound = bound ? bind(*statement, ++index, args) : bound), ...);
-    if (!bound) return std::unexpected(std::move(bound).error());
+    int failed = 0;
+    ((failed = failed ? failed : statement.bind(++index, args)), ...);
+    if (failed) return fail(error(failed));
     return statement;
   }
   // Runs a statement to its end and gives the number of rows it changed.
   template <class... Args>
   Result<int64_t> execute(std::string_view sql, const Args&... args) {
-    auto statement = query(sql, args...);
-    if (!statement) return std::unexpected(std::move(statement).error());
-    return finish(*statement);
+    auto statement = TRY(query(sql, args...));
+    return finish(statement);
   }
   int64_t lastInsertRowId() const;
 
-  // Runs the block so that its failure undoes only its own changes.
-  Result<> savepoint(const std::function<Result<>()>& block);
+  // Runs a block () -> Result<T> so that its failure undoes only its own changes. Outside a transaction it is one.
+  template <class Block>
+  auto savepoint(Block&& block) -> std::invoke_result_t<Block> {
+    const bool outermost = TRY(begin());
+    auto result = block();
+    if (auto ended = end(outermost, result.has_value()); !ended) return fail(std::move(ended).error());
+    return result;
+  }
 
   // Makes every commit so far survive a power cut, whatever the durability they were made with.
   Result<> makeDurable();
 
-  sqlite3* handle() const { return handle_; }
+  // Where SQLite puts the second copy of the file that VACUUM makes.
+  Result<std::string> temporaryDirectory();
+
+  // Moves the log into the file and empties it. False when another connection is in the way; that is harmless.
+  Result<bool> checkpoint();
 
  private:
   friend class Database;
   friend class Statement;
-  explicit Connection(sqlite3* handle);
+  explicit Connection(sqlite3* handle) : handle_(handle) {}
   ~Connection();
-  Result<Statement> prepare(std::string_view sql);
+  Result<Statement> prepare(std::string_view sql, int valueCount);
   Result<int64_t> finish(Statement& statement);
-  Error error(std::string_view context) const;
-
-  Result<> bind(Statement&, int index, std::nullopt_t);
-  Result<> bind(Statement&, int index, int64_t value);
-  Result<> bind(Statement&, int index, double value);
-  Result<> bind(Statement&, int index, std::string_view text);
-  Result<> bind(Statement&, int index, ByteView data);
-  Result<> bind(Statement&, int index, Date date);
-  template <class T>
-    requires std::is_integral_v<T>
-  Result<> bind(Statement& statement, int index, T value) {
-    return bind(statement, index, static_cast<int64_t>(value));
-  }
-  Result<> bind(Statement& statement, int index, const std::string& text) {
-    return bind(statement, index, std::string_view(text));
-  }
-  Result<> bind(Statement& statement, int index, const char* text) {
-    return bind(statement, index, std::string_view(text));
-  }
-  template <class T>
-  Result<> bind(Statement& statement, int index, const std::optional<T>& value) {
-    return value ? bind(statement, index, *value) : bind(statement, index, std::nullopt);
-  }
+  Result<bool> begin();  // whether this is the transaction itself, not a savepoint within
+  Result<> end(bool outermost, bool commit);
+  void rollBack();
+  Error error(int result);
 
   sqlite3* handle_;
-  struct Cache;
-  std::unique_ptr<Cache> cache_;
+  std::map<std::string, Statement::Idle, std::less<>> statements_;
+  bool inTransaction_ = false;
+  std::optional<Error> lost_;  // why the transaction can no longer be committed
 };
+
+// What a function makes of each row of a query:  allRows(db.query("..."), [](const Statement& row) { ... })
+template <class Make>
+auto allRows(Result<Statement> query, Make&& make)
+    -> Result<std::vector<std::invoke_result_t<Make&, const Statement&>>> {
+  std::vector<std::invoke_result_t<Make&, const Statement&>> values;
+  auto row = TRY(std::move(query));
+  while (TRY(row.next())) values.push_back(make(std::as_const(row)));
+  return values;
+}
 
 enum class Durability { normal, full };  // full: the commit itself survives a power cut
 
@@ -127,47 +156,39 @@ class Database {
   };
   static Result<std::unique_ptr<Database>> open(const std::string& path, Options options);
   static Result<std::unique_ptr<Database>> open(const std::string& path) { return open(path, Options()); }
-  ~Database();
 
   // Both take a block Connection& -> Result<T> and return what it returns.
+  // Here every statement commits by itself. What reads and then writes belongs in a transaction.
   template <class Block>
-  auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
-    auto entered = enter();
-    if (!entered) return std::unexpected(std::move(entered).error());
-    return block(connection());
+  auto inDatabase(Block&& block, Durability durability = Durability::normal)
+      -> std::invoke_result_t<Block, Connection&> {
+    auto entry = TRY(enter(durability));
+    return block(connection_);
   }
   // BEGIN EXCLUSIVE; an error from the block rolls back.
   template <class Block>
   auto inTransaction(Block&& block, Durability durability = Durability::normal)
       -> std::invoke_result_t<Block, Connection&> {
-    auto entered = enter();
-    if (!entered) return std::unexpected(std::move(entered).error());
-    if (auto begun = begin(durability); !begun) return std::unexpected(std::move(begun).error());
-    auto result = block(connection());
-    if (auto ended = end(durability, result.has_value()); !ended && result)
-      return std::unexpected(std::move(ended).error());
-    return result;
+    auto entry = TRY(enter(durability));
+    return connection_.savepoint([&] { return block(connection_); });
   }
 
   void interrupt();  // from any thread: the running statement fails with 9
   const std::string& path() const { return path_; }
 
  private:
-  struct Entry {  // holds the mutex
-    explicit Entry(Database& database);
-    Entry(Entry&& other) noexcept;
-    ~Entry();
-    Database* database;
+  struct Leave {
+    void operator()(Database* database) const;
   };
-  explicit Database(std::string path);
-  Result<Entry> enter();
-  Connection& connection();
-  Result<> begin(Durability durability);
-  Result<> end(Durability durability, bool commit);
+  using Entry = std::unique_ptr<Database, Leave>;  // holds the mutex
+  Database(std::string path, sqlite3* handle) : path_(std::move(path)), connection_(handle) {}
+  Result<Entry> enter(Durability durability);
 
-  std::string path_;
-  struct State;
-  std::unique_ptr<State> state_;
+  const std::string path_;
+  std::mutex mutex_;  // guards the connection and its durability
+  std::atomic<std::thread::id> owner_;
+  Connection connection_;
+  Durability durability_ = Durability::normal;
 };
 
 }  // namespace kiv

@@ -1,0 +1,60 @@
+#include "core/base/KivAgentConstants.h"
+
+#include <charconv>
+#include <cstdlib>
+#include <filesystem>
+
+#include "core/base/Program.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+namespace {
+
+// Absolute, because the programs change their working directory and start others.
+std::string rootFromEnvironment() {
+  const char* value = std::getenv("KIV_ROOT");
+  if (!value || !*value) return {};
+  std::error_code error;
+  const auto path = std::filesystem::absolute(value, error).lexically_normal();
+  const auto root = stringByDeletingTrailingSlash(error ? value : path.string());
+  return root == "/" ? "" : root;
+}
+
+int32_t portFromEnvironment(const char* name, int32_t standard) {
+  const char* value = std::getenv(name);
+  if (!value || !*value) return standard;
+  const std::string_view text = value;
+  uint16_t port = 0;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
+  if (error == std::errc() && end == text.end() && port) return port;
+  LOG_WARN("{} is not a port number: {}", name, text);
+  return standard;
+}
+
+}  // namespace
+
+KivAgentConstants::KivAgentConstants()
+    : root(rootFromEnvironment()),
+      agentLogsDir(root + "/Library/Logs/KivAgent"),
+      applicationSupportDir(root + "/Library/Application Support/KivAgent"),
+      uncMountsDir(applicationSupportDir + "UNC.noindex"),
+      apfsSnapshotMountsDir(applicationSupportDir + "APFS.noindex"),
+      backupLogsDir(applicationSupportDir + "/logs/backup"),
+      restoreLogsDir(applicationSupportDir + "/logs/restore"),
+      deleteLogsDir(applicationSupportDir + "/logs/delete"),
+      downloadLogsDir(applicationSupportDir + "/logs/download"),
+      vumsuiteApplicationSupportDir(root + "/Library/Application Support/Vumsuite"),
+      agentRequestPort(portFromEnvironment("KIV_API_PORT", 49050)),
+      webSocketPort(portFromEnvironment("KIV_PUSH_PORT", 49051)),
+      kivServiceURLString(settings::kServiceURL),
+      kivProServiceURLString(settings::kProServiceURL),
+      appBundleIdentifier(kKivAgent.identifier) {}
+
+const KivAgentConstants& KivAgentConstants::shared() {
+  static const KivAgentConstants constants;
+  return constants;
+}
+
+}  // namespace kiv

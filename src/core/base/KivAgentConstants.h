@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace kiv {
+
+// The agent's fixed places and ports, as every program of the system sees them. KIV_ROOT puts all paths below a
+// directory; KIV_API_PORT and KIV_PUSH_PORT move the ports. So whole agents run side by side, and without root.
+struct KivAgentConstants {
+  KivAgentConstants();  // reads the environment
+  static const KivAgentConstants& shared();
+
+  // Stands before every absolute path of the system's own: empty, or an absolute path without a trailing slash.
+  const std::string root;
+
+  const std::string agentLogsDir;
+  const std::string applicationSupportDir;
+  const std::string uncMountsDir;           // beside applicationSupportDir
+  const std::string apfsSnapshotMountsDir;  // likewise
+  const std::string backupLogsDir;
+  const std::string restoreLogsDir;
+  const std::string deleteLogsDir;
+  const std::string downloadLogsDir;
+  const std::string vumsuiteApplicationSupportDir;  // the other product's, for importing its plans and keys
+
+  const int32_t agentRequestPort;
+  const int32_t webSocketPort;
+
+  const std::string kivServiceURLString;
+  const std::string kivProServiceURLString;
+  const std::string appBundleIdentifier;
+};
+
+}  // namespace kiv

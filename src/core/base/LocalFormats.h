@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+#include "core/base/Date.h"
+
+// Numbers and dates for people: in the language and country of the environment (LANG and the like) and the computer's
+// time zone. A program without such settings, as many daemons are, writes as in the United States. Any thread.
+namespace kiv {
+
+std::string localText(double number, int mostFractionDigits = 0);  // 1,234.5
+std::string localText(Date date);                                  // 11/14/23, 10:13 PM
+std::string logTextFromDate(Date date);                            // 14-Nov-2023 22:13:20 CET
+
+}  // namespace kiv

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <string_view>
+
+// Values that a deployment may choose. All programs of one deployment must be built with the same ones. Each is
+// overridden when the build is configured:  cmake -DKIV_SERVICE_URL=https://... (the names stand in CMakeLists.txt).
+
+#ifndef KIV_VERSION
+#define KIV_VERSION "7.52"
+#endif
+#ifndef KIV_DEFAULT_APP_PASSWORD
+#define KIV_DEFAULT_APP_PASSWORD "lanterns"
+#endif
+#ifndef KIV_API_KEY_SALT
+#define KIV_API_KEY_SALT "b46f996d7b38d36b"
+#endif
+#ifndef KIV_API_SHARED_SECRET
+#define KIV_API_SHARED_SECRET "dbe6b216e1676053e3d1d20309033f896b2ad92d543f765147a2a7969c903559"
+#endif
+#ifndef KIV_LOCAL_KEY_FILE_PASSWORD
+#define KIV_LOCAL_KEY_FILE_PASSWORD "marsh-heron-417"
+#endif
+#ifndef KIV_ADMINISTRATORS_GROUP
+#define KIV_ADMINISTRATORS_GROUP "sudo"
+#endif
+#ifndef KIV_SUPPORT_ADDRESS
+#define KIV_SUPPORT_ADDRESS ""
+#endif
+#ifndef KIV_SERVICE_URL
+#define KIV_SERVICE_URL ""
+#endif
+#ifndef KIV_PRO_SERVICE_URL
+#define KIV_PRO_SERVICE_URL ""
+#endif
+
+namespace kiv::settings {
+
+// The short version text of every program.
+inline constexpr std::string_view kVersion = KIV_VERSION;
+
+// What agent and clients use as the app password until somebody sets one.
+inline constexpr std::string_view kDefaultAppPassword = KIV_DEFAULT_APP_PASSWORD;
+// Salt of the key that is derived from the app password: 8 bytes in hex.
+inline constexpr std::string_view kApiKeySalt = KIV_API_KEY_SALT;
+// Shared secret of the local API.
+inline constexpr std::string_view kApiSharedSecret = KIV_API_SHARED_SECRET;
+
+// Its members may do what root may.
+inline constexpr std::string_view kAdministratorsGroup = KIV_ADMINISTRATORS_GROUP;
+
+// Where users can write to for help. Empty: the deployment has no such address.
+inline constexpr std::string_view kSupportAddress = KIV_SUPPORT_ADDRESS;
+
+// Locks the file of the agent's own keys. Once such a file exists, only this password opens it.
+inline constexpr std::string_view kLocalKeyFilePassword = KIV_LOCAL_KEY_FILE_PASSWORD;
+
+// Base URLs, without a trailing slash, of the online service and of the management service. Empty: the deployment has
+// none; calls fail and nothing is sent.
+inline constexpr std::string_view kServiceURL = KIV_SERVICE_URL;
+inline constexpr std::string_view kProServiceURL = KIV_PRO_SERVICE_URL;
+
+}  // namespace kiv::settings

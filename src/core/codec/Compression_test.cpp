@@ -1,0 +1,86 @@
+#include "core/codec/Compression.h"
+
+#include <gtest/gtest.h>
+
+#include "core/codec/GZip.h"
+#include "core/codec/LZ4Compressor.h"
+
+namespace kiv {
+namespace {
+
+Bytes fromHex(std::string_view hex) {
+  Bytes bytes;
+  for (size_t i = 0; i < hex.size(); i += 2)
+    bytes.push_back(static_cast<uint8_t>(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16)));
+  return bytes;
+}
+
+Bytes fox() {
+  std::string text;
+  for (int i = 0; i < 20; i++) text += "The quick brown fox jumps over the lazy dog.\n";
+  return Bytes(text.begin(), text.end());
+}
+
+// All three of the text above, made by an independent program.
+constexpr std::string_view kLZ4 =
+    "00000384ff1e54686520717569636b2062726f776e20666f78206a756d7073206f76657220746865206c617a7920646f672e"
+    "0a2d00ffffff4250646f672e0a";
+constexpr std::string_view kZlib =
+    "789c0bc94855282ccd4cce56482aca2fcf5348cbaf50c82acd2d2856c82f4b2d5228014ae72456552aa4e4a7eb71858c2a1e"
+    "553caa98da8a0166fc4164";
+constexpr std::string_view kGZip =
+    "1f8b08000000000002ff0bc94855282ccd4cce56482aca2fcf5348cbaf50c82acd2d2856c82f4b2d5228014ae72456552aa4"
+    "e4a7eb71858c2a1e553caa98da8a01c50dd05684030000";
+
+TEST(Compression, ReadsWhatOthersWrote) {
+  Buffer buffer("test");
+  const std::pair<int32_t, std::string_view> cases[] = {
+      {kLZ4Compressed, kLZ4}, {kGzipCompressed, kZlib}, {kGzipCompressed, kGZip}};
+  for (const auto& [type, hex] : cases) {
+    const Bytes compressed = fromHex(hex);
+    EXPECT_EQ(uncompress(compressed, type).value(), fox());
+    EXPECT_TRUE(std::ranges::equal(uncompress(compressed, type, buffer).value(), fox()));
+    EXPECT_FALSE(uncompress(ByteView(compressed).first(compressed.size() - 9), type));
+  }
+  EXPECT_EQ(uncompress(fox(), 3).error().description(), "unknown compression type 3");
+}
+
+TEST(Compression, GoesBothWaysAndGrowsTheBuffer) {
+  const Bytes zeros(Buffer::kStep + 1);
+  for (int32_t type : {kGzipCompressed, kLZ4Compressed}) {
+    Buffer buffer("test");
+    const Bytes compressed = compress(zeros, type).value();
+    EXPECT_TRUE(std::ranges::equal(uncompress(compressed, type, buffer).value(), zeros));
+    EXPECT_EQ(uncompress(compress(fox(), type).value(), type).value(), fox());
+    EXPECT_TRUE(compress({}, type).value().empty());
+    EXPECT_TRUE(uncompress({}, type).value().empty());
+  }
+}
+
+TEST(LZ4Compressor, SameBytesAsEver) {
+  Buffer buffer("test");
+  EXPECT_EQ(LZ4Compressor::lz4Deflate(fox()).value(), fromHex(kLZ4));
+  const uint64_t length = LZ4Compressor::lz4Deflate(fox(), buffer).value();
+  EXPECT_TRUE(std::ranges::equal(buffer.first(length), fromHex(kLZ4)));
+}
+
+TEST(LZ4Compressor, RefusesWrongLengthsWithoutMemoryForThem) {
+  Buffer buffer("test");
+  const std::string_view cases[] = {
+      "00000384",      // no block
+      "000003840a",    // it ends early
+      "000000021061",  // it holds less
+      "000000001061",  // it holds more
+      "7fffffff1061",  // far more than two bytes can hold
+      "800000001061",
+  };
+  for (std::string_view hex : cases) {
+    EXPECT_EQ(LZ4Compressor::lz4Inflate(fromHex(hex)).error().code(), -1) << hex;
+    EXPECT_FALSE(LZ4Compressor::lz4Inflate(fromHex(hex), buffer)) << hex;
+  }
+  EXPECT_EQ(buffer.bufferSize(), Buffer::kStep);
+  EXPECT_EQ(LZ4Compressor::lz4Inflate(fromHex("000000011061")).value(), Bytes{'a'});
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,71 @@
+#include "core/codec/GZip.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <climits>
+#include <new>
+
+namespace kiv {
+
+static constexpr std::string_view kErrorDomain = "GunzipErrorDomain";
+// The largest window, plus what zlib adds to it to mean a gzip header, or either header.
+static constexpr int kWriteGZip = 15 + 16, kReadEither = 15 + 32;
+
+static Result<z_stream> streamOver(ByteView input) {
+  if (input.size() > INT_MAX) return fail(kErrorDomain, -1, "gzip: input buffer too large");
+  return z_stream{.next_in = const_cast<uint8_t*>(input.data()), .avail_in = static_cast<uInt>(input.size())};
+}
+
+Result<Bytes> gzipDeflate(ByteView data) {
+  if (data.empty()) return Bytes();
+  z_stream stream = TRY(streamOver(data));
+  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, kWriteGZip, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+    throw std::bad_alloc();  // nothing else can fail here
+  Bytes compressed(deflateBound(&stream, data.size()));
+  stream.next_out = compressed.data();
+  stream.avail_out = static_cast<uInt>(compressed.size());
+  deflate(&stream, Z_FINISH);  // there is room for all of it
+  compressed.resize(stream.total_out);
+  deflateEnd(&stream);
+  return compressed;
+}
+
+// `roomAfter` gives free memory behind the bytes so far, which it may move.
+template <class RoomAfter>
+static Result<uint64_t> inflateAll(ByteView compressed, RoomAfter roomAfter) {
+  if (compressed.empty()) return 0;
+  z_stream stream = TRY(streamOver(compressed));
+  if (inflateInit2(&stream, kReadEither) != Z_OK) throw std::bad_alloc();
+  const std::unique_ptr<z_stream, decltype(&inflateEnd)> end(&stream, inflateEnd);
+  int status = Z_OK;
+  while (status == Z_OK) {
+    // A few megabytes can hold more than the machine's memory.
+    if (stream.total_out > INT_MAX) return fail(kErrorDomain, -1, "gzip: data too large");
+    const ByteSpan room = TRY(roomAfter(stream.total_out));
+    stream.next_out = room.data();
+    stream.avail_out = static_cast<uInt>(std::min<size_t>(room.size(), INT_MAX));
+    status = inflate(&stream, Z_NO_FLUSH);
+  }
+  if (status != Z_STREAM_END) return fail(kErrorDomain, -1, "inflate failed");
+  return stream.total_out;
+}
+
+Result<Bytes> gzipInflate(ByteView compressed) {
+  Bytes data(compressed.size() + compressed.size() / 2);
+  const uint64_t total = TRY(inflateAll(compressed, [&](uint64_t length) -> Result<ByteSpan> {
+    if (length == data.size()) data.resize(data.size() * 2);
+    return ByteSpan(data).subspan(length);
+  }));
+  data.resize(total);
+  return data;
+}
+
+Result<uint64_t> gzipInflate(ByteView compressed, Buffer& into) {
+  return inflateAll(compressed, [&](uint64_t length) -> Result<ByteSpan> {
+    TRY(into.growToAtLeast(length + 1));
+    return into.span().subspan(length);
+  });
+}
+
+}  // namespace kiv

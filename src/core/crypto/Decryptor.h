@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+
+#include "core/crypto/EncryptedObject.h"
+#include "core/io/Buffer.h"
+
+namespace kiv {
+
+// Opens the objects of a backup set. Immutable; any number of threads may use it.
+class Decryptor final {
+ public:
+  static constexpr std::string_view errorDomain = "DecryptorErrorDomain";
+  static constexpr int64_t kDamaged = -47;  // damaged, or of another key set
+
+  static Result<std::unique_ptr<Decryptor>> create(std::shared_ptr<const KeySet> keySet);
+
+  const KeySet& keySet() const { return *keySet_; }
+  const SecretBytes& blobIdSalt() const { return keySet_->blobIdSalt(); }
+
+  // stretchEncryptionKey as the object was encrypted with.
+  Result<Bytes> decrypt(ByteView object, bool stretchEncryptionKey) const;
+  // Into a buffer, which is grown as needed. The result is the length of the plaintext.
+  Result<uint64_t> decrypt(ByteView object, Buffer& into, bool stretchEncryptionKey) const;
+
+  // What Encryptor needs to make the object with this header again. The header's HMAC is not checked.
+  Result<ObjectKeys> objectKeys(ByteView encryptedObjectHeader) const;
+
+ private:
+  Decryptor(std::shared_ptr<const KeySet> keySet, std::optional<ObjectEncryptorV1> versionOneKeys)
+      : keySet_(std::move(keySet)), versionOneKeys_(std::move(versionOneKeys)) {}
+  Result<size_t> decrypt(ByteView object, ByteSpan into, bool stretchEncryptionKey) const;
+
+  std::shared_ptr<const KeySet> keySet_;
+  std::optional<ObjectEncryptorV1> versionOneKeys_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "core/crypto/Decryptor.h"
+#include "core/crypto/Encryptor.h"
+
+namespace kiv {
+
+// Encrypts the passwords and keys that the agent keeps on the local disk, with this computer's own key set. Made at
+// the start of the program and passed down; any thread may use it.
+class LocalKeyCryptor final {
+ public:
+  static constexpr std::string_view errorDomain = "LocalKeyCryptorErrorDomain";
+
+  // Opens the key file in the directory, which must exist. The first start makes the file; without it, every text
+  // encrypted before is lost.
+  static Result<LocalKeyCryptor> open(const std::string& applicationSupportDir);
+
+  // The encrypted text is base64.
+  Result<std::string> encrypt(std::string_view text) const;
+  Result<std::string> decrypt(std::string_view encryptedText) const;
+
+ private:
+  LocalKeyCryptor(std::unique_ptr<Encryptor> encryptor, std::unique_ptr<Decryptor> decryptor)
+      : encryptor_(std::move(encryptor)), decryptor_(std::move(decryptor)) {}
+
+  std::unique_ptr<Encryptor> encryptor_;
+  std::unique_ptr<Decryptor> decryptor_;
+};
+
+}  // namespace kiv

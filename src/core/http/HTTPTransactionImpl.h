@@ -1,0 +1,64 @@
+#pragma once
+
+#include <strings.h>
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/Date.h"
+#include "core/http/DataTransferDelegate.h"
+#include "core/io/WriteBuffer.h"
+
+namespace kiv {
+
+struct HeaderNameLess {
+  bool operator()(const std::string& a, const std::string& b) const { return strcasecmp(a.c_str(), b.c_str()) < 0; }
+};
+using HTTPHeaders = std::map<std::string, std::string, HeaderNameLess>;
+
+// One HTTP request and its reply. The calling thread does the work; any number of threads may run transactions, each
+// its own. Connections stay open behind the scenes and serve later transactions to the same host.
+class HTTPTransactionImpl final {
+ public:
+  // The reply's body goes into the buffer, which must outlive the transaction.
+  HTTPTransactionImpl(std::string url, std::string method, WriteBuffer& responseBuffer);
+
+  void setRequestHeader(std::string value, const std::string& forKey) { requestHeaders_[forKey] = std::move(value); }
+  void setRequestHostHeader();  // for those who sign it; every request carries one anyway
+  void setRFC2616DateRequestHeader(Date date);
+  // Linux knows neither kind of network: there, these only keep connections apart.
+  void setAllowConstrainedNetworkAccess(bool allow) { allowConstrainedNetworkAccess_ = allow; }
+  void setAllowExpensiveNetworkAccess(bool allow) { allowExpensiveNetworkAccess_ = allow; }
+
+  const std::string& url() const { return url_; }
+  const std::string& requestMethod() const { return method_; }
+  const HTTPHeaders& requestHeaders() const { return requestHeaders_; }
+  std::string requestPathInfo() const;  // percent-encoded in one way, however the URL does it
+  std::optional<std::string> requestQueryString() const;
+
+  // Succeeds when a reply has arrived, whatever its status. Failures are URL-loading errors: -1001 when nothing moved
+  // for the time-out, -999 when the delegate refused to go on. The exception is a reply that is longer than a fixed
+  // response buffer: that is the buffer's own error, -49.
+  Result<> executeTransaction(ByteView body = {}, DataTransferDelegate* delegate = nullptr, double timeoutSeconds = 90);
+
+  int responseCode() const { return responseCode_; }  // 0 without a reply
+  const HTTPHeaders& responseHeaders() const { return responseHeaders_; }
+  std::optional<std::string> responseHeaderForKey(const std::string& key) const;  // in any case
+  std::optional<std::string> responseContentType() const { return responseHeaderForKey("Content-Type"); }
+
+ private:
+  Result<> run(ByteView body, DataTransferDelegate* delegate, double timeoutSeconds);
+
+  std::string url_;
+  std::string method_;
+  WriteBuffer& responseBuffer_;
+  bool allowConstrainedNetworkAccess_ = true;
+  bool allowExpensiveNetworkAccess_ = true;
+  HTTPHeaders requestHeaders_;
+  HTTPHeaders responseHeaders_;
+  int responseCode_ = 0;
+};
+
+}  // namespace kiv

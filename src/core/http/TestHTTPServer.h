@@ -1,0 +1,139 @@
+#pragma once
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
+#include <chrono>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "core/http/HTTPTransactionImpl.h"
+
+namespace kiv {
+
+struct TestHTTPRequest {
+  std::string method;
+  std::string path;   // as sent, still escaped
+  std::string query;  // without "?"
+  HTTPHeaders headers;
+  std::string body;
+  int connection = 0;  // counts from 1: equal numbers came over the same connection
+};
+
+struct TestHTTPResponse {
+  int status = 200;
+  std::string body;
+  HTTPHeaders headers;
+  std::chrono::milliseconds pause{0};  // before each byte of the body
+  bool disconnect = false;             // instead of a reply
+};
+
+// A real HTTP server on loopback for tests, here and of every storage provider. A handler answers the requests, and
+// they are recorded. Its calls never overlap, so it may use plain variables.
+class TestHTTPServer final {
+ public:
+  using Handler = std::function<TestHTTPResponse(const TestHTTPRequest&)>;
+
+  explicit TestHTTPServer(Handler handler)
+      : handler_(std::move(handler)), listener_(context_, {boost::asio::ip::address_v4::loopback(), 0}) {
+    acceptor_ = std::thread([this] {
+      boost::system::error_code error;
+      for (int number = 1; !error; ++number) {
+        Connection& connection = connections_.emplace_back(Socket(context_));
+        listener_.accept(connection.socket, error);
+        if (!error) connection.thread = std::thread([this, &connection, number] { serve(connection.socket, number); });
+      }
+    });
+  }
+
+  ~TestHTTPServer() {
+    ::shutdown(listener_.native_handle(), SHUT_RDWR);
+    acceptor_.join();
+    for (auto& [socket, thread] : connections_) {
+      if (!thread.joinable()) continue;
+      ::shutdown(socket.native_handle(), SHUT_RDWR);
+      thread.join();
+    }
+  }
+
+  std::string url(const std::string& path = "/") const {
+    return "http://127.0.0.1:" + std::to_string(listener_.local_endpoint().port()) + path;
+  }
+
+  std::vector<TestHTTPRequest> requests() const {
+    const std::lock_guard lock(mutex_);
+    return requests_;
+  }
+
+ private:
+  using Socket = boost::asio::ip::tcp::socket;
+  struct Connection {
+    Socket socket;
+    std::thread thread;
+  };
+
+  void serve(Socket& socket, int number) {
+    namespace http = boost::beast::http;
+    boost::beast::flat_buffer buffer;
+    buffer.reserve(65536);  // it is read in pieces of this size
+    boost::system::error_code error;
+    socket.set_option(boost::asio::ip::tcp::no_delay(true), error);
+    for (;;) {
+      http::request_parser<http::string_body> parser;
+      parser.body_limit(boost::none);
+      http::read(socket, buffer, parser, error);
+      if (error) break;
+
+      const std::string target = parser.get().target();
+      const size_t mark = std::min(target.find('?'), target.size());
+      TestHTTPRequest request{.method = parser.get().method_string(),
+                              .path = target.substr(0, mark),
+                              .query = target.substr(std::min(mark + 1, target.size())),
+                              .headers = {},
+                              .body = std::move(parser.get().body()),
+                              .connection = number};
+      for (const auto& field : parser.get()) request.headers[field.name_string()] = field.value();
+
+      TestHTTPResponse response;
+      {
+        const std::lock_guard lock(handlerMutex_);
+        response = handler_(request);
+      }
+      const bool withBody = request.method != "HEAD" && response.status != 204;
+      {
+        const std::lock_guard lock(mutex_);
+        requests_.push_back(std::move(request));
+      }
+      if (response.disconnect) break;
+
+      http::response<http::empty_body> head(static_cast<http::status>(response.status), 11);
+      head.content_length(response.body.size());
+      for (const auto& [name, value] : response.headers) head.set(name, value);
+      http::write(socket, head, error);
+      const size_t piece = response.pause.count() ? 1 : response.body.size();
+      for (size_t at = 0; withBody && !error && at < response.body.size(); at += piece) {
+        std::this_thread::sleep_for(response.pause);
+        boost::asio::write(socket, boost::asio::buffer(response.body.data() + at, piece), error);
+      }
+      if (error) break;
+    }
+    ::shutdown(socket.native_handle(), SHUT_RDWR);
+  }
+
+  Handler handler_;
+  std::mutex handlerMutex_;
+  boost::asio::io_context context_;
+  boost::asio::ip::tcp::acceptor listener_;
+  std::list<Connection> connections_;  // only the acceptor adds, and it ends first
+  mutable std::mutex mutex_;
+  std::vector<TestHTTPRequest> requests_;
+  std::thread acceptor_;
+};
+
+}  // namespace kiv

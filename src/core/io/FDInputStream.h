@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+
+#include "core/io/Descriptor.h"
+#include "core/io/InputStream.h"
+
+namespace kiv {
+
+// Reads an open descriptor: a pipe from another program, or a file.
+class FDInputStream final : public InputStream {
+ public:
+  using Timeout = std::optional<std::chrono::milliseconds>;
+  struct Range {
+    uint64_t offset, length;
+  };
+
+  // A read that waits longer than the time-out fails with -11. The label stands in messages.
+  FDInputStream(int descriptor, std::string label, Timeout timeout = {});  // stays the caller's
+  FDInputStream(Descriptor descriptor, std::string label, Timeout timeout = {});
+  // A part of a file, wherever the descriptor's own position is. Ends early when the file does.
+  FDInputStream(Descriptor descriptor, std::string label, Range range);
+
+  Result<size_t> read(ByteSpan into) override;
+  std::string description() const override;
+
+ private:
+  Result<> waitUntilReadable();
+
+  Descriptor owned_;
+  int descriptor_;
+  std::string label_;
+  Timeout timeout_;
+  std::optional<Range> range_;  // what is left of it
+  bool isFile_;                 // always ready
+};
+
+}  // namespace kiv
