@@ -1,0 +1,82 @@
+#include "model/BackupPlanSchedule.h"
+
+#include <algorithm>
+
+#include "core/base/DateFormats.h"
+#include "core/base/ZoLog.h"
+#include "model/Calendar.h"
+
+namespace kiv::BackupPlanSchedule {
+
+using namespace std::chrono;
+
+namespace {
+
+// Periods are counted from here: a Monday.
+constexpr sys_seconds kReference = sys_days(2001y / January / 1);
+
+// Within bounds, so that no plan's numbers can carry a date out of range.
+int64_t number(const Json& schedule, std::string_view key, int64_t absent, int64_t smallest) {
+  return std::clamp<int64_t>(document::read<int64_t>(schedule, key).value_or(absent), smallest, 10'000);
+}
+
+sys_seconds beginOfPeriod(sys_seconds time, seconds period) {
+  const seconds into = (time - kReference) % period;
+  return time - (into < 0s ? into + period : into);
+}
+
+sys_seconds firstAtOrAfter(sys_seconds earliest, sys_seconds first, seconds period) {
+  return first >= earliest ? first : first + (earliest - first + period - 1s) / period * period;
+}
+
+std::optional<sys_seconds> hourly(const Json& schedule, sys_seconds earliest, sys_seconds now) {
+  const auto weekdays = Calendar::weekdays(schedule, "daysOfWeek");
+  if (weekdays.none()) return {};
+  const auto isAllowed = [&](sys_seconds date) { return Calendar::isOnOneOf(weekdays, date); };
+  const hours period(number(schedule, "everyHours", 1, 1));
+  const minutes offset(number(schedule, "minutesAfterHour", 0, -10'000));
+  const auto first = firstAtOrAfter(earliest, beginOfPeriod(now, period) + offset, period);
+  // After a week's number of periods the weekdays repeat.
+  for (int i = 0; i < 7 * 24; ++i)
+    if (isAllowed(first + i * period)) return first + i * period;
+  // Periods of a week, say, never come to another weekday: then the next allowed day at that time.
+  auto date = first;
+  while (!isAllowed(date)) date += days(1);
+  return date;
+}
+
+sys_seconds daily(const Json& schedule, sys_seconds earliest, sys_seconds now) {
+  const auto today = floor<days>(Calendar::localTime(now));
+  auto date = firstAtOrAfter(earliest, Calendar::date(today + Calendar::timeOfDay(schedule, "timeOfDay")), days(1));
+  const auto weekdays = Calendar::weekdays(schedule, "daysOfWeek");
+  while (weekdays.any() && !Calendar::isOnOneOf(weekdays, date)) date += days(1);
+  return date;
+}
+
+sys_seconds weekly(const Json& schedule, sys_seconds earliest, sys_seconds now) {
+  const days period(7 * number(schedule, "everyWeeks", 1, 1));
+  const auto begin = floor<days>(Calendar::localTime(beginOfPeriod(now, period)));
+  const auto dayOfWeek = Calendar::weekdayNamed(document::read<std::string>(schedule, "dayOfWeek").value_or(""));
+  local_seconds slot = begin - (weekday(begin) - dayOfWeek) + Calendar::timeOfDay(schedule, "timeOfDay");
+  slot += (floor<days>(Calendar::localTime(earliest) - slot) / period - 1) * period;
+  while (Calendar::date(slot) < earliest) slot += period;
+  return Calendar::date(slot);
+}
+
+}  // namespace
+
+std::optional<Date> nextScheduledBackupDate(const BackupPlan& plan, std::optional<Date> lastSessionEndDate, Date now) {
+  const auto earliest = ceil<seconds>(lastSessionEndDate.value_or(plan.creationDate.value_or(Date())));
+  const auto second = floor<seconds>(now);
+  const auto type = document::read<std::string>(plan.scheduleJSON, "type");
+  std::optional<sys_seconds> next;
+  if (type == "Hourly") next = hourly(plan.scheduleJSON, earliest, second);
+  if (type == "Daily") next = daily(plan.scheduleJSON, earliest, second);
+  if (type == "Weekly") next = weekly(plan.scheduleJSON, earliest, second);
+  if (!next) return {};
+  const Date date = dateFromTimespec({next->time_since_epoch().count(), 0});
+  LOG_DEBUG("next scheduled backup date for plan {} is {}", plan.planUUID, textFromDate(date, "yyyy-MM-dd HH:mm:ss"));
+  return date;
+}
+
+}  // namespace kiv::BackupPlanSchedule

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+
+#include "model/BackupPlan.h"
+
+namespace kiv::BackupPlanSchedule {
+
+// When the plan should next be backed up, in local time. A date that has passed means now; none, that the plan has no
+// schedule. Counts from the end of the last session, or from the plan's creation before the first.
+std::optional<Date> nextScheduledBackupDate(const BackupPlan& plan, std::optional<Date> lastSessionEndDate, Date now);
+
+}  // namespace kiv::BackupPlanSchedule

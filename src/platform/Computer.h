@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace kiv {
+
+// Facts about the machine. Any thread.
+struct Computer {
+  static std::string name();  // "unknown-computer-name" when it has none
+
+  // Stays the same for one installation of the system and says nothing else about it: it is sent to services. Absent
+  // when the system has no machine identifier.
+  static std::optional<std::string> serialNumber();
+
+  static bool isOnBatteryPower(const std::string& supplies = "/sys/class/power_supply");
+};
+
+}  // namespace kiv

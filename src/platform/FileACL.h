@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// Access control lists as text, one entry a line. The lines with "default:" in front are those that a directory hands
+// on to what is made in it.
+struct FileACL {
+  // Nothing for an item that has only its mode, as every symbolic link, and where the file system has no ACLs.
+  static Result<std::optional<std::string>> aclTextForPath(const std::string& path);
+
+  // Replaces the item's whole ACL. A final symbolic link is not followed, and cannot have one. A missing item is -2;
+  // text written on macOS is refused as not supported (POSIX ENOTSUP).
+  static Result<> writeACLText(const std::string& text, const std::string& path);
+};
+
+}  // namespace kiv

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+
+#include "core/base/Date.h"
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// What the file system tells of one item, from a single system call. A plain value.
+struct FileStatus {
+  // As backup records number them.
+  enum Flag : uint32_t { kNoDump = 0x1, kImmutable = 0x20000, kAppendOnly = 0x40000 };
+
+  uint64_t dev = 0;   // makedev(major, minor)
+  uint64_t rdev = 0;  // the same of a device file
+  uint64_t ino = 0;
+  uint32_t mode = 0;  // type and permissions
+  uint32_t nlink = 0;
+  uint32_t uid = 0;
+  uint32_t gid = 0;
+  uint32_t flags = 0;
+  uint64_t size = 0;
+  uint64_t blocks = 0;  // of 512 bytes
+  Timespec accessTime;
+  Timespec modificationTime;
+  Timespec changeTime;
+  Timespec creationTime;  // the modification time where the file system keeps none
+  // Tells one mount from another, where btrfs and overlays give one mount several device numbers. 0 when unknown.
+  uint64_t mountId = 0;
+
+  bool isDirectory() const { return S_ISDIR(mode); }
+  bool isRegularFile() const { return S_ISREG(mode); }
+  bool isSymbolicLink() const { return S_ISLNK(mode); }
+
+  // A final symbolic link is not followed. A missing item is the POSIX error ENOENT.
+  static Result<FileStatus> ofPath(const std::string& path);
+  static Result<FileStatus> ofDescriptor(int descriptor);
+};
+
+// What an ordinary user may still write on the file system that holds the path.
+Result<uint64_t> freeBytesAtPath(const std::string& path);
+
+}  // namespace kiv

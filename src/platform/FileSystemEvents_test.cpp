@@ -1,0 +1,119 @@
+#include "platform/FileSystemEvents.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <thread>
+
+#include "core/io/Descriptor.h"
+#include "core/io/Files.h"
+#include "platform/Task.h"
+
+namespace kiv {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::Not;
+
+class FileSystemEventsTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    auto events = systemFileSystemEvents();
+    if (!events) GTEST_SKIP() << events.error().description();
+    events_ = *std::move(events);
+    for (const std::string& path : events_->read().subtrees)
+      if (directory_.starts_with(path)) GTEST_SKIP() << "changes can't be watched on " << path;
+  }
+  ~FileSystemEventsTest() override {
+    shell("umount -q $0/second; umount -q $0/disk");
+    fs::remove_all(directory_);
+  }
+
+  bool shell(const std::string& script) const {
+    Task task("/bin/sh", {"-c", script, directory_});
+    return task.execute() && task.exitCode() == 0;
+  }
+
+  const std::string directory_ =
+      fs::canonical(createUniqueTempDirectory(testing::TempDir() + "/events-XXXXXX").value());
+  std::unique_ptr<FileSystemEvents> events_;
+};
+
+TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
+  const std::string changed = directory_ + "/changed", file = changed + "/file", other = directory_ + "/other";
+  fs::create_directories(changed + "/sub");
+  fs::create_directories(other + "/moved/deep");
+  std::ofstream(other + "/file") << "content";
+  const Descriptor open(::open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600));
+  events_->read();
+
+  const std::pair<const char*, std::function<bool()>> changes[] = {
+      {"write without closing", [&] { return ::write(open.get(), "a", 1) == 1; }},
+      {"cut", [&] { return ::truncate(file.c_str(), 0) == 0; }},
+      {"change the mode", [&] { return ::chmod(file.c_str(), 0644) == 0; }},
+      {"set an attribute", [&] { return ::setxattr(file.c_str(), "user.a", "b", 1, 0) == 0; }},
+      {"set the directory's own attribute", [&] { return ::setxattr(changed.c_str(), "user.a", "b", 1, 0) == 0; }},
+      {"rename", [&] { return ::rename(file.c_str(), (changed + "/renamed").c_str()) == 0; }},
+      {"delete", [&] { return ::unlink((changed + "/renamed").c_str()) == 0; }},
+      {"link", [&] { return ::link((other + "/file").c_str(), file.c_str()) == 0; }},
+      {"delete a directory", [&] { return ::rmdir((changed + "/sub").c_str()) == 0; }},
+  };
+  for (const auto& [name, change] : changes) {
+    ASSERT_TRUE(change()) << name;
+    const auto seen = events_->read();
+    EXPECT_THAT(seen.directories, Contains(changed)) << name;
+    EXPECT_THAT(seen.directories, Not(Contains(other))) << name;
+  }
+
+  // These may stand where others stood, which had changed elsewhere or are gone.
+  fs::create_directory(changed + "/sub");
+  EXPECT_THAT(events_->read().subtrees, Contains(changed + "/sub"));
+  fs::rename(other + "/moved", changed + "/moved");
+  const auto seen = events_->read();
+  EXPECT_THAT(seen.directories, Contains(other));
+  EXPECT_THAT(seen.subtrees, Contains(changed + "/moved"));
+}
+
+TEST_F(FileSystemEventsTest, FollowsMounts) {
+  const std::string disk = directory_ + "/disk", second = directory_ + "/second";
+  if (!shell("cd $0 && mkdir disk second && truncate -s 8M image && mkfs.ext4 -q image && mount -o loop image disk"))
+    GTEST_SKIP() << "a disk image can't be mounted";
+  EXPECT_THAT(events_->read().subtrees, Contains(disk));
+  std::ofstream(disk + "/file") << "content";
+  auto seen = events_->read();
+  EXPECT_THAT(seen.directories, Contains(disk));
+  EXPECT_THAT(seen.subtrees, Not(Contains(disk)));
+
+  // Events name only the first place of the two.
+  ASSERT_TRUE(shell("mount --bind $0/disk $0/second"));
+  for (int look = 0; look < 2; ++look) EXPECT_THAT(events_->read().subtrees, Contains(second));
+
+  // So quick that both mounts look the same; but what happened in between had no event.
+  ASSERT_TRUE(shell("umount $0/second && umount $0/disk && mount -o loop $0/image $0/disk && touch $0/disk/other"));
+  EXPECT_THAT(events_->read().subtrees, Contains(disk));
+  EXPECT_THAT(events_->read().subtrees, Not(Contains(disk)));
+  ASSERT_TRUE(shell("umount $0/disk"));
+  EXPECT_THAT(events_->read().subtrees, Contains(disk));
+}
+
+TEST_F(FileSystemEventsTest, WaitsForEvents) {
+  std::jthread writer([&](std::stop_token stop) {
+    while (!stop.stop_requested()) std::ofstream(directory_ + "/file") << "content";
+  });
+  EXPECT_TRUE(events_->waitForEvents({}));
+  events_->read();  // comes to an end although events go on
+  writer.request_stop();
+
+  std::stop_source stopped;
+  stopped.request_stop();
+  EXPECT_FALSE(events_->waitForEvents(stopped.get_token()));
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "core/base/Result.h"
+#include "core/io/Descriptor.h"
+
+namespace kiv {
+
+// One mounted file system, or a directory of one that is mounted by itself.
+struct MountedFileSystem {
+  std::string mountPoint;
+  std::string root = "/";  // the directory of the file system that is mounted there
+  std::string source;      // the path of a device, the address of a share, or just a word
+  std::string type;        // "smbfs" and "nfs", whatever their version
+  dev_t device = 0;
+  std::optional<std::string> uuid;
+  std::optional<std::string> label;
+  uid_t owner = 0;  // not 0: only this user can read it
+  bool isLocal = true;
+  bool isDiskImage = false;
+  bool isHidden = false;  // not meant for users: parts of the system, or marked so
+  bool readOnly = false;
+  bool ignoresSetuid = false;
+};
+
+// All that can be reached, pseudo file systems too, in the order in which it was mounted. Asks no disk, so there are no
+// names.
+Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table = "/proc/self/mountinfo");
+
+class MountTable {
+ public:
+  virtual ~MountTable() = default;
+  // What can be reached, in the order in which it was mounted.
+  virtual Result<std::vector<MountedFileSystem>> read() = 0;
+  // Returns when the table changed since the last call (at the first: since the object was made). False when stopped.
+  virtual bool waitForChange(std::stop_token stop) = 0;
+};
+
+// This computer's, without the pseudo file systems. It asks local disks, but no share: a dead server would block it.
+// One thread may wait while another reads.
+class SystemMountTable final : public MountTable {
+ public:
+  struct Files {
+    std::string table = "/proc/self/mountinfo";
+    std::string fstab = "/etc/fstab";
+    std::string disks = "/dev/disk";
+  };
+  explicit SystemMountTable(Files files);
+  SystemMountTable() : SystemMountTable(Files()) {}
+
+  Result<std::vector<MountedFileSystem>> read() override;
+  bool waitForChange(std::stop_token stop) override;
+
+ private:
+  const Files files_;
+  const Descriptor table_;  // each descriptor has a change mark of its own
+};
+
+}  // namespace kiv

@@ -1,0 +1,88 @@
+// Facts about the machine, its users and its programs.
+#include "platform/System.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "core/io/Files.h"
+#include "platform/AppVersion.h"
+#include "platform/Computer.h"
+#include "platform/ExePath.h"
+#include "platform/GroupNameCache.h"
+#include "platform/Process.h"
+#include "platform/UserNameCache.h"
+
+namespace kiv {
+namespace {
+
+class SystemTest : public testing::Test {
+ protected:
+  ~SystemTest() override { std::filesystem::remove_all(directory_); }
+  void write(const std::string& path, const std::string& text) {
+    std::filesystem::create_directories(std::filesystem::path(directory_ + path).parent_path());
+    std::ofstream(directory_ + path) << text;
+  }
+  const std::string directory_ = createUniqueTempDirectory(testing::TempDir() + "/system-XXXXXX").value();
+};
+
+TEST_F(SystemTest, ProductVersion) {
+  const std::string file = directory_ + "/os-release";
+  EXPECT_EQ(System::productVersion(file).error().description(), "failed to parse " + file);
+  write("/os-release", "NAME=\"Some Linux\"\n");
+  EXPECT_EQ(System::productVersion(file).error().description(), "ProductVersion not found in " + file);
+  write("/os-release", "NAME=\"Some Linux\"\nVERSION_ID=\"12.4\"\nID=some\n");
+  EXPECT_EQ(System::productVersion(file).value(), "12.4");
+}
+
+TEST_F(SystemTest, BatteryPower) {
+  EXPECT_FALSE(Computer::isOnBatteryPower(directory_));
+  write("/mouse/type", "Battery\n");
+  write("/mouse/scope", "Device\n");
+  EXPECT_FALSE(Computer::isOnBatteryPower(directory_));
+  write("/BAT0/type", "Battery\n");
+  EXPECT_TRUE(Computer::isOnBatteryPower(directory_));
+  write("/AC/type", "Mains\n");
+  write("/AC/online", "0\n");
+  EXPECT_TRUE(Computer::isOnBatteryPower(directory_));
+  write("/AC/online", "1\n");
+  EXPECT_FALSE(Computer::isOnBatteryPower(directory_));
+}
+
+TEST_F(SystemTest, UserAndGroupNames) {
+  UserNameCache users;
+  GroupNameCache groups;
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_EQ(users.userNameForUID(0), "root");
+    EXPECT_EQ(users.uidForUserName("daemon"), 1u);
+    EXPECT_EQ(users.userNameForUID(4000000000), std::nullopt);
+    EXPECT_EQ(users.uidForUserName("no such user"), std::nullopt);
+    EXPECT_EQ(users.uidForUserName(std::nullopt), std::nullopt);
+    EXPECT_EQ(groups.groupNameForGID(0), "root");
+    EXPECT_EQ(groups.gidForGroupName("daemon"), 1u);
+    EXPECT_EQ(groups.groupNameForGID(4000000000), std::nullopt);
+  }
+}
+
+TEST_F(SystemTest, RunningPrograms) {
+  const auto own = ExePath::pathOfExe();
+  ASSERT_TRUE(own);
+  EXPECT_EQ(*own, std::filesystem::read_symlink("/proc/self/exe"));
+  EXPECT_TRUE(Process::isProcessRunningWithExecutablePath(*own));
+  EXPECT_FALSE(Process::isProcessRunningWithExecutablePath(directory_ + "/program"));
+  EXPECT_EQ(ExePath::pathForPid(-1), std::nullopt);
+}
+
+TEST(AppVersionTest, ReadsMajorAndMinor) {
+  EXPECT_EQ(AppVersion::fromString("7.52.1 beta")->description(), "7.52");
+  for (const char* text : {"7", "7.", "", "v7.52", "7.99999999999999999999"}) {
+    const auto version = AppVersion::fromString(text);
+    ASSERT_FALSE(version) << text;
+    EXPECT_TRUE(version.error().isErrorWithDomain("AppVersionErrorDomain", -1));
+  }
+}
+
+}  // namespace
+}  // namespace kiv

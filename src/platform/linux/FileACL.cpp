@@ -1,0 +1,83 @@
+#include "platform/FileACL.h"
+
+#include <acl/libacl.h>
+#include <fcntl.h>
+#include <sys/acl.h>
+
+#include <algorithm>
+#include <memory>
+#include <string_view>
+
+#include "core/io/Descriptor.h"
+#include "core/io/SystemCall.h"
+#include "platform/FileStatus.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::string_view kDefault = "default:";
+
+struct Free {
+  void operator()(void* memory) const { acl_free(memory); }
+};
+using ACL = std::unique_ptr<std::remove_pointer_t<acl_t>, Free>;
+
+Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path, std::string& text) {
+  const std::unique_ptr<char, Free> lines(acl_to_any_text(acl.get(), prefix, '\n', 0));
+  if (!lines) return callFailed("acl_to_text", path, fmt::format("failed to convert ACL of {} to text", path));
+  if (*lines) text.append(lines.get()).append("\n");
+  return {};
+}
+
+}  // namespace
+
+Result<std::optional<std::string>> FileACL::aclTextForPath(const std::string& path) {
+  const auto failure = [&] { return fail(posixError(errno, "failed to get ACL of " + path)); };
+  const int extended = acl_extended_file_nofollow(path.c_str());
+  if (extended == 0 || (extended < 0 && errno == ENOTSUP)) return std::nullopt;
+  if (extended < 0) return failure();
+
+  std::string text;
+  const ACL access(acl_get_file(path.c_str(), ACL_TYPE_ACCESS));
+  if (!access) return failure();
+  TRY(appendLines(access, "", path, text));
+  const ACL inherited(acl_get_file(path.c_str(), ACL_TYPE_DEFAULT));
+  if (!inherited && errno != EACCES) return failure();  // EACCES: not a directory
+  if (inherited) TRY(appendLines(inherited, kDefault.data(), path, text));
+  return text;
+}
+
+Result<> FileACL::writeACLText(const std::string& text, const std::string& path) {
+  LOG_DEBUG("applying ACL {} to {}", text, path);
+  std::string accessText, defaultText;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    if (line.starts_with(kDefault))
+      defaultText.append(line.substr(kDefault.size())).append("\n");
+    else
+      accessText.append(line).append("\n");
+  }
+  const ACL access(acl_from_text(accessText.c_str()));
+  const ACL inherited(access ? acl_from_text(defaultText.c_str()) : nullptr);
+  if (!inherited) {
+    if (text.starts_with("!#acl")) errno = ENOTSUP;  // as macOS begins every text
+    return callFailed("acl_from_text", text, fmt::format("failed to convert ACL text '{}' to ACL", text));
+  }
+
+  // The library follows links. Held like this, the item can't be exchanged for a link to another one.
+  const Descriptor item(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!item && errno == ENOENT) return fail("FileACLErrorDomain", -2, path + " not found");
+  if (!item) return fail(posixError(errno, path));
+  const FileStatus status = TRY(FileStatus::ofDescriptor(item.get()));
+  const std::string held = fmt::format("/proc/self/fd/{}", item.get());
+
+  int result = acl_set_file(held.c_str(), ACL_TYPE_ACCESS, access.get());
+  if (result == 0 && status.isDirectory())
+    result = defaultText.empty() ? acl_delete_def_file(held.c_str())
+                                 : acl_set_file(held.c_str(), ACL_TYPE_DEFAULT, inherited.get());
+  if (result != 0) return callFailed("acl_set", path, fmt::format("failed to set ACL '{}' on {}", text, path));
+  return {};
+}
+
+}  // namespace kiv

@@ -1,0 +1,177 @@
+#include "platform/MountTable.h"
+
+#include <blkid/blkid.h>
+#include <fcntl.h>
+#include <mntent.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <memory>
+#include <ranges>
+#include <set>
+
+#include "core/io/Files.h"
+
+namespace kiv {
+
+namespace {
+
+using Names = std::set<std::string, std::less<>>;
+
+// They keep nothing of their own that would outlast a restart.
+const Names kPseudoTypes = {"autofs",    "binfmt_misc",     "bpf",       "cgroup",   "cgroup2",    "configfs",
+                            "debugfs",   "devpts",          "devtmpfs",  "efivarfs", "fuse.lxcfs", "fuse.portal",
+                            "fusectl",   "fuse.gvfsd-fuse", "hugetlbfs", "mqueue",   "nfsd",       "nsfs",
+                            "proc",      "pstore",          "ramfs",     "resctrl",  "rpc_pipefs", "securityfs",
+                            "selinuxfs", "smackfs",         "sysfs",     "tmpfs",    "tracefs"};
+const Names kNetworkTypes = {
+    "9p",        "afs",        "ceph",   "fuse.ceph", "fuse.curlftpfs", "fuse.gcsfuse", "fuse.glusterfs", "fuse.rclone",
+    "fuse.s3fs", "fuse.sshfs", "lustre", "nfs",       "smbfs"};
+
+// Characters that would break the format are written as "\040" in the mount table, as "\x20" in /dev/disk.
+std::string unescaped(std::string_view text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    result += text[i];
+    if (text[i] != '\\' || text.size() - i < 4) continue;
+    const bool isHex = text[i + 1] == 'x';
+    uint8_t character = 0;
+    std::from_chars(&text[i + (isHex ? 2 : 1)], &text[i] + 4, character, isHex ? 16 : 8);
+    result.back() = static_cast<char>(character);
+    i += 3;
+  }
+  return result;
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+  std::vector<std::string_view> parts;
+  for (const auto part : std::views::split(text, separator)) parts.emplace_back(part.begin(), part.end());
+  return parts;
+}
+
+uint32_t numberIn(std::string_view text) {
+  uint32_t number = 0;
+  std::from_chars(text.begin(), text.end(), number);
+  return number;
+}
+
+// 36 35 98:0 /root /mount/point ro,noatime master:1 - ext3 /dev/sda1 rw,errors=continue
+std::optional<MountedFileSystem> parse(std::string_view line) {
+  const auto fields = split(line, ' ');
+  const auto dash = std::ranges::find(fields, "-");
+  if (dash - fields.begin() < 6 || fields.end() - dash < 4) return std::nullopt;
+  const auto device = split(fields[2], ':');
+  MountedFileSystem mounted{.mountPoint = unescaped(fields[4]),
+                            .root = unescaped(fields[3]),
+                            .source = unescaped(dash[2]),
+                            .type = std::string(dash[1]),
+                            .device = makedev(numberIn(device.front()), numberIn(device.back()))};
+  if (mounted.type == "cifs" || mounted.type == "smb3") mounted.type = "smbfs";
+  if (mounted.type == "nfs4") mounted.type = "nfs";
+  mounted.isLocal = !kNetworkTypes.contains(mounted.type);
+  for (const std::string_view options : {fields[5], dash[3]}) {
+    for (const std::string_view option : split(options, ',')) {
+      if (option == "ro") mounted.readOnly = true;
+      if (option == "nosuid") mounted.ignoresSetuid = true;
+      if (option.starts_with("user_id=")) mounted.owner = numberIn(option.substr(8));
+    }
+  }
+  return mounted;
+}
+
+bool isPartOfTheSystem(const MountedFileSystem& mounted) {
+  // Overlays show what lies in other directories, such as those of running containers; squashfs images hold programs.
+  return mounted.type == "overlay" || mounted.type == "squashfs" ||
+         (mounted.type == "vfat" && (mounted.mountPoint == "/boot/efi" || mounted.mountPoint == "/efi"));
+}
+
+// The option is for desktops; the kernel doesn't know it.
+Names mountPointsToHide(const std::string& fstab) {
+  Names names;
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(::setmntent(fstab.c_str(), "re"), ::endmntent);
+  mntent entry;
+  char buffer[4096];
+  while (file && ::getmntent_r(file.get(), &entry, buffer, sizeof(buffer)))
+    if (::hasmntopt(&entry, "x-gvfs-hide")) names.insert(entry.mnt_dir);
+  return names;
+}
+
+// A container mounts single files, such as /etc/hosts.
+bool isFile(const MountedFileSystem& mounted) {
+  std::error_code error;
+  return mounted.root != "/" && mounted.isLocal && !mounted.type.starts_with("fuse") &&
+         std::filesystem::is_regular_file(mounted.mountPoint, error);
+}
+
+// Reads them from the disk, which needs root.
+bool probeNames(MountedFileSystem& mounted) {
+  const std::unique_ptr<std::remove_pointer_t<blkid_probe>, void (*)(blkid_probe)> probe(
+      ::blkid_new_probe_from_filename(mounted.source.c_str()), ::blkid_free_probe);
+  if (!probe || ::blkid_do_safeprobe(probe.get()) != 0) return false;
+  const char* value = nullptr;
+  if (::blkid_probe_lookup_value(probe.get(), "UUID", &value, nullptr) == 0) mounted.uuid = value;
+  if (::blkid_probe_lookup_value(probe.get(), "LABEL", &value, nullptr) == 0) mounted.label = value;
+  return true;
+}
+
+// The name of the link to a device.
+std::optional<std::string> linkTo(const std::string& device, const std::string& directory) {
+  struct stat status, linked;
+  if (::stat(device.c_str(), &status) != 0) return std::nullopt;
+  for (const std::string& name : contentsOfDirectory(directory).value_or(std::vector<std::string>()))
+    if (::stat((directory + "/" + name).c_str(), &linked) == 0 && linked.st_rdev == status.st_rdev)
+      return unescaped(name);
+  return std::nullopt;
+}
+
+}  // namespace
+
+Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table) {
+  const Bytes text = TRY(contentsOfFile(table));
+  std::vector<MountedFileSystem> all;
+  Names seen;
+  for (const std::string_view line : split(textOf(text), '\n') | std::views::reverse) {
+    auto mounted = parse(line);
+    // Of several at one place, only the last can be reached.
+    if (mounted && seen.insert(mounted->mountPoint).second) all.push_back(*std::move(mounted));
+  }
+  std::ranges::reverse(all);
+  return all;
+}
+
+SystemMountTable::SystemMountTable(Files files)
+    : files_(std::move(files)), table_(::open(files_.table.c_str(), O_RDONLY | O_CLOEXEC)) {}
+
+Result<std::vector<MountedFileSystem>> SystemMountTable::read() {
+  const Names toHide = mountPointsToHide(files_.fstab);
+  std::vector<MountedFileSystem> all;
+  for (MountedFileSystem& mounted : TRY(readMountTable(files_.table))) {
+    const bool isSystemRoot = mounted.mountPoint == "/";
+    if (!isSystemRoot && (kPseudoTypes.contains(mounted.type) || isFile(mounted))) continue;
+    mounted.isHidden = !isSystemRoot && (isPartOfTheSystem(mounted) || toHide.contains(mounted.mountPoint));
+    mounted.isDiskImage = mounted.source.starts_with("/dev/loop");
+    if (mounted.source.starts_with("/dev/") && !probeNames(mounted)) {
+      mounted.uuid = linkTo(mounted.source, files_.disks + "/by-uuid");
+      mounted.label = linkTo(mounted.source, files_.disks + "/by-label");
+    }
+    all.push_back(std::move(mounted));
+  }
+  return all;
+}
+
+bool SystemMountTable::waitForChange(std::stop_token stop) {
+  const Descriptor wake(::eventfd(0, EFD_CLOEXEC));
+  const std::stop_callback callback(stop, [&] { ::eventfd_write(wake.get(), 1); });
+  while (!stop.stop_requested()) {
+    pollfd events[] = {{table_.get(), POLLPRI, 0}, {wake.get(), POLLIN, 0}};
+    if (::poll(events, std::size(events), -1) > 0 && events[0].revents) return true;
+  }
+  return false;
+}
+
+}  // namespace kiv

@@ -1,0 +1,170 @@
+#include "platform/NetworkState.h"
+
+// The kernel's header leaves out what it finds defined.
+// clang-format off
+#include <net/if.h>
+#include <linux/wireless.h>
+// clang-format on
+#include <net/route.h>
+#include <netdb.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <limits>
+#include <memory>
+#include <sstream>
+
+#include "core/base/ZoLog.h"
+#include "core/io/Descriptor.h"
+
+namespace kiv {
+namespace {
+
+struct Route {
+  std::string interface;
+  bool isDefault = false;
+  uint64_t flags = 0;
+  uint64_t metric = 0;
+};
+
+Route ipv4Route(std::istream& line) {
+  std::string interface, destination, gateway, mask;
+  uint64_t flags = 0, references = 0, uses = 0, metric = 0;
+  line >> interface >> destination >> gateway >> std::hex >> flags >> std::dec >> references >> uses >> metric >> mask;
+  return {interface, destination == "00000000" && mask == "00000000", flags, metric};
+}
+
+Route ipv6Route(std::istream& line) {
+  std::string destination, length, source, sourceLength, nextHop, interface;
+  uint64_t metric = 0, references = 0, uses = 0, flags = 0;
+  line >> destination >> length >> source >> sourceLength >> nextHop >> std::hex >> metric >> references >> uses >>
+      flags >> interface;
+  return {interface, length == "00" && sourceLength == "00", flags, metric};
+}
+
+// The interface of the default route with the lowest metric; empty when there is none.
+std::string primaryInterface(const std::string& table, Route (*parse)(std::istream&)) {
+  std::string name;
+  uint64_t lowest = std::numeric_limits<uint64_t>::max();
+  std::ifstream file(table);
+  for (std::string text; std::getline(file, text);) {
+    std::istringstream line(text);
+    const Route route = parse(line);
+    if (!line || !route.isDefault || !(route.flags & RTF_UP) || (route.flags & RTF_REJECT) || route.metric >= lowest)
+      continue;
+    name = route.interface;
+    lowest = route.metric;
+  }
+  return name;
+}
+
+bool isWireless(const std::string& interface) {
+  return access(("/sys/class/net/" + interface + "/phy80211").c_str(), F_OK) == 0;
+}
+
+struct FreeAddresses {
+  void operator()(addrinfo* list) const { freeaddrinfo(list); }
+};
+using Addresses = std::unique_ptr<addrinfo, FreeAddresses>;
+
+// Null when the name has none.
+Addresses addressesOf(const std::string& hostname) {
+  addrinfo hints = {};
+  hints.ai_socktype = SOCK_DGRAM;
+  addrinfo* found = nullptr;
+  // The port only has to be one that can be connected to.
+  return Addresses(getaddrinfo(hostname.c_str(), "443", &hints, &found) == 0 ? found : nullptr);
+}
+
+// Connecting a datagram socket looks the route up and sends nothing. No socket when that failed.
+Descriptor connectedSocket(const addrinfo& address) {
+  Descriptor socket(::socket(address.ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  if (connect(socket.get(), address.ai_addr, address.ai_addrlen) != 0) socket.reset();
+  return socket;
+}
+
+}  // namespace
+
+Result<NetworkInterfaceSet> NetworkState::networkInterfaceSet(const std::string& tables) {
+  const std::unique_ptr<struct if_nameindex[], void (*)(struct if_nameindex*)> names(if_nameindex(), if_freenameindex);
+  if (!names) return fail(posixError(errno, "failed to list network interfaces"));
+  NetworkInterfaceSet set;
+  for (size_t i = 0; names[i].if_name; ++i) {
+    const std::string name = names[i].if_name;
+    if (name == "lo") continue;
+    set.networkInterfaces[name] = {name, name,
+                                   std::string(isWireless(name) ? NetworkInterface::kWiFiType : "Ethernet")};
+  }
+  set.primaryIPV4Name = primaryInterface(tables + "/route", ipv4Route);
+  set.primaryIPV6Name = primaryInterface(tables + "/ipv6_route", ipv6Route);
+  return set;
+}
+
+std::optional<std::string> NetworkState::currentWiFiNetworkName() {
+  const auto set = networkInterfaceSet();
+  const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  if (!set) return std::nullopt;
+  for (const auto& [name, interface] : set->networkInterfaces) {
+    if (!interface.isWiFi()) continue;
+    char networkName[IW_ESSID_MAX_SIZE + 1] = {};
+    iwreq request = {};
+    name.copy(request.ifr_name, IFNAMSIZ - 1);
+    request.u.essid.pointer = networkName;
+    request.u.essid.length = IW_ESSID_MAX_SIZE;
+    if (ioctl(socket.get(), SIOCGIWESSID, &request) == 0 && networkName[0]) return networkName;
+  }
+  return std::nullopt;
+}
+
+bool NetworkState::hostIsReachable(const std::string& hostname) {
+  if (hostname.empty()) return true;
+  bool reachable = false;
+  if (const auto addresses = addressesOf(hostname)) {
+    for (const addrinfo* address = addresses.get(); address && !reachable; address = address->ai_next)
+      reachable = connectedSocket(*address) || (errno != ENETUNREACH && errno != EHOSTUNREACH);
+  } else {
+    // A name server may be down while the host is not: without an answer only a missing network says no.
+    const auto set = networkInterfaceSet();
+    reachable = !set || !set->primaryIPV4Name.empty() || !set->primaryIPV6Name.empty();
+  }
+  LOG_DEBUG("{} is {}reachable", hostname, reachable ? "" : "not ");
+  return reachable;
+}
+
+std::optional<std::string> NetworkState::localAddressTowards(const std::string& hostname) {
+  const auto addresses = addressesOf(hostname);
+  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
+    const Descriptor socket = connectedSocket(*address);
+    sockaddr_storage storage;
+    auto* const own = reinterpret_cast<sockaddr*>(&storage);
+    socklen_t length = sizeof storage;
+    char text[NI_MAXHOST];
+    if (socket && getsockname(socket.get(), own, &length) == 0 &&
+        getnameinfo(own, length, text, sizeof text, nullptr, 0, NI_NUMERICHOST) == 0)
+      return text;
+  }
+  return std::nullopt;
+}
+
+Result<NetworkState::ByteCounts> NetworkState::networkBytes(const std::string& tables) {
+  std::ifstream file(tables + "/dev");
+  ByteCounts total;
+  bool any = false;
+  for (std::string text; std::getline(file, text);) {
+    const size_t colon = text.find(':');  // the two heading lines have none
+    if (colon == std::string::npos) continue;
+    std::istringstream line(text.substr(colon + 1));
+    uint64_t in = 0, other = 0, out = 0;
+    line >> in;
+    for (int column = 0; column < 7; ++column) line >> other;
+    line >> out;
+    total.in += in;
+    total.out += out;
+    any = true;
+  }
+  if (!any) return fail(posixError(ENOENT, "failed to read network statistics"));
+  return total;
+}
+
+}  // namespace kiv
