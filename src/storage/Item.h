@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "core/base/Date.h"
+
+namespace kiv {
+
+// One listed object of a storage location.
+struct Item {
+  std::string name;    // the last path component
+  std::string itemId;  // the provider's identifier; empty where paths are the address
+  bool isDirectory = false;
+  bool isDeleted = false;  // only in listings that include deleted items
+  uint64_t fileSize = 0;
+  std::optional<Date> fileLastModified;
+  std::optional<Date> createdDate;
+  std::optional<std::string> storageClass;
+  // The provider's checksum after a prefix that names its kind: "md5:", "sha1:", "quickXorHash:", "dropbox:",
+  // "pcloud:".
+  std::optional<std::string> checksum;
+  std::optional<std::string> versionIds;  // separated by single blanks
+
+  std::string description() const;
+};
+
+using ItemsByName = std::map<std::string, Item>;
+
+}  // namespace kiv

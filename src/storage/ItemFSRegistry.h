@@ -1,0 +1,68 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "model/StorageLocation.h"
+#include "storage/ItemFS.h"
+#include "storage/Secret.h"
+
+namespace kiv {
+
+class ItemFSRegistry;
+
+// What opening storage locations takes. The agent makes one and lends it; any thread may use it.
+struct StorageServices {
+  const ItemFSRegistry& registry;
+  const SecretStore& secrets;
+  StorageLocationStore& locations;
+};
+
+struct StorageLocationOptions {
+  std::string tempRelativePath = "/temp";  // for providers that write through temporary files
+  bool allowConstrainedNetworkAccess = true;
+  bool allowExpensiveNetworkAccess = true;
+};
+
+// One location to be opened. A provider that finds out something lasting about it sets that in the location and saves.
+struct ItemFSRequest {
+  StorageLocation& location;
+  const StorageServices& services;
+  const StorageLocationOptions& options;
+  OpDelegate* opDelegate;
+  std::optional<std::string> password;  // or key, or token
+  std::optional<std::string> privateKeyPassphrase;
+
+  // A location that was never saved only changes in memory: whoever made it decides whether to keep it.
+  Result<> saveLocation();
+};
+
+// A provider's item file system for one location, and what the rest of the agent must know of it.
+struct OpenedItemFS {
+  std::unique_ptr<ItemFS> itemFS;
+  std::string pathPrefix;          // stands before every relative path
+  bool usesTempFiles = false;      // a run empties the temporary directory at its start
+  bool cachesPacksLocally = true;  // false where reading a pack again is as good as a cached copy
+  // Deletes an archive of a vault, where a provider has those.
+  std::function<Result<>(const std::string& archiveId, const std::string& vault, OpDelegate*)> deleteArchive;
+};
+
+// The providers of this program by provider type. Filled at the start, then only read.
+class ItemFSRegistry final {
+ public:
+  using Builder = std::function<Result<OpenedItemFS>(ItemFSRequest&)>;
+
+  // Stands for locations of type "folder" that lie on a network share: their path begins with "//".
+  static constexpr std::string_view kNetworkShare = "folder on a network share";
+
+  void add(std::string_view providerType, Builder builder) { builders_.emplace(providerType, std::move(builder)); }
+  const Builder* builderForProviderType(std::string_view providerType) const;  // null when nobody registered
+
+ private:
+  std::map<std::string, Builder, std::less<>> builders_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,230 @@
+#include "storage/StorageLocationFS.h"
+
+#include <algorithm>
+#include <array>
+#include <ranges>
+
+#include "core/base/Settings.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr auto kTypes = std::to_array<std::pair<std::string_view, int32_t>>({
+    {"s3", StorageLocationFS::kS3},
+    {"wasabi", StorageLocationFS::kWasabi},
+    {"tencent", StorageLocationFS::kTencent},
+    {"filebase", StorageLocationFS::kFilebase},
+    {"megas4", StorageLocationFS::kMegaS4},
+    {"storj", StorageLocationFS::kStorj},
+    {"s3compatible", StorageLocationFS::kS3Compatible},
+    {"amazondrive", StorageLocationFS::kAmazonDrive},
+    {"b2", StorageLocationFS::kB2},
+    {"dropbox", StorageLocationFS::kDropbox},
+    {"onedrive", StorageLocationFS::kOneDrive},
+    {"sharepoint", StorageLocationFS::kSharePoint},
+    {"pcloud", StorageLocationFS::kPCloud},
+    {"googlecloudstorage", StorageLocationFS::kGoogleCloudStorage},
+    {"googledrive", StorageLocationFS::kGoogleDrive},
+    {"sftp", StorageLocationFS::kSFTP},
+    {"folder", StorageLocationFS::kFolder},
+    {"kivpremium", StorageLocationFS::kKivPremium},
+});
+
+int32_t slfsTypeForProviderType(std::string_view providerType) {
+  const auto found = std::ranges::find(kTypes, providerType, &std::pair<std::string_view, int32_t>::first);
+  return found == kTypes.end() ? StorageLocationFS::kNone : found->second;
+}
+
+Result<std::optional<std::string>> storedPassword(const StorageLocation& location, const SecretStore& secrets) {
+  if (!location.hasPassword) return std::nullopt;
+  auto password = secrets.load(Secret::passwordForStorageLocationDbId(location.dbId.value_or(0)));
+  if (!password && password.error().isErrorWithDomain(SecretStore::errorDomain, -2)) return std::nullopt;
+  return password;
+}
+
+Result<> checkBuffer(ByteView contents) {
+  const ByteView start = contents.first(std::min<size_t>(contents.size(), 100));
+  const auto isZero = [](uint8_t byte) { return byte == 0; };
+  if (start.empty() || !std::ranges::all_of(start, isZero)) return {};
+  const auto zeros = std::ranges::find_if_not(contents, isZero) - contents.begin();
+  LOG_ERROR("found {} leading nulls in {}-byte buffer", zeros, contents.size());
+  return fail(
+      StorageLocationFS::errorDomain, StorageLocationFS::kCorruptBuffer,
+      "A critical error has occurred with your backup data. " +
+          (settings::kSupportAddress.empty() ? std::string("Please contact support at once.")
+                                             : fmt::format("Please e-mail {} at once.", settings::kSupportAddress)));
+}
+
+}  // namespace
+
+Result<StorageLocationFS> StorageLocationFS::open(StorageLocation& location, const StorageServices& services,
+                                                  OpDelegate* opDelegate, const StorageLocationOptions& options) {
+  ItemFSRequest request{location, services, options, opDelegate};
+  std::string description = location.displayDescription();
+  request.password = TRY(storedPassword(location, services.secrets));
+  if (location.hasPrivateKeyPassphrase)
+    request.privateKeyPassphrase =
+        TRY(services.secrets.load(Secret::privateKeyPassphraseForStorageLocationDbId(location.dbId.value_or(0))));
+
+  const bool isShare = location.providerType == "folder" && location.path.value_or("").starts_with("//");
+  const auto* builder =
+      services.registry.builderForProviderType(isShare ? ItemFSRegistry::kNetworkShare : location.providerType);
+  OpenedItemFS opened;
+  if (builder) opened = TRY((*builder)(request));
+  StorageLocationFS slfs(std::move(opened), builder ? slfsTypeForProviderType(location.providerType) : kNone,
+                         location.dbId.value_or(0), std::move(description));
+  slfs.password_ = std::move(request.password);
+  return slfs;
+}
+
+StorageLocationFS::StorageLocationFS(OpenedItemFS opened, int32_t slfsType, int64_t storageLocationId,
+                                     std::string description)
+    : opened_(std::move(opened)),
+      slfsType_(slfsType),
+      storageLocationId_(storageLocationId),
+      description_(std::move(description)) {}
+
+Result<> StorageLocationFS::checkAvailable() const {
+  if (opened_.itemFS) return {};
+  return fail(errorDomain, -1, "storage locations of this kind are not supported: " + description_);
+}
+
+Result<> StorageLocationFS::checkRelativePath(const std::string& relativePath) {
+  bool isSafe = !relativePath.contains('\0');
+  for (const auto part : std::views::split(relativePath, '/')) {
+    const std::string_view component(part.begin(), part.end());
+    if (component == "." || component == "..") isSafe = false;
+  }
+  if (!isSafe) return fail(errorDomain, -1, fmt::format("invalid path in storage location: {:?}", relativePath));
+  return {};
+}
+
+Result<std::string> StorageLocationFS::fullPath(const std::string& relativePath) const {
+  TRY(checkAvailable());
+  TRY(checkRelativePath(relativePath));
+  return stringByAppendingPathComponent(opened_.pathPrefix, relativePath);
+}
+
+Result<ItemsByName> StorageLocationFS::itemsByNameInDirectoryWithRelativePath(const std::string& relativePath,
+                                                                              OpDelegate* opDelegate,
+                                                                              bool includeDeletedItems) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->itemsByNameInDirectory(path, includeDeletedItems, opDelegate);
+}
+
+Result<bool> StorageLocationFS::itemExistsAtRelativePath(const std::string& relativePath,
+                                                         OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  const auto item = opened_.itemFS->itemAtPath(path, opDelegate);
+  if (!item && !item.error().isNotFound()) return fail(item.error());
+  return item.has_value();
+}
+
+Result<Bytes> StorageLocationFS::contentsOfFileAtRelativePath(const std::string& relativePath,
+                                                              DataTransferDelegate* dtd, OpDelegate* opDelegate,
+                                                              bool refreshItemIdCacheIfNotFound) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->contentsOfFileAtPath(path, refreshItemIdCacheIfNotFound, dtd, opDelegate);
+}
+
+Result<uint64_t> StorageLocationFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& relativePath,
+                                                        ByteSpan buffer, DataTransferDelegate* dtd,
+                                                        OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->readContentsOfRange(range, path, buffer, dtd, opDelegate);
+}
+
+Result<Item> StorageLocationFS::createFile(ByteView contents, const std::string& relativePath,
+                                           const std::optional<std::string>& storageClass,
+                                           std::optional<Date> lockUntil, DataTransferDelegate* dtd,
+                                           OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  LOG_DEBUG("creating file {} ({} bytes)", path, contents.size());
+  if (const auto checked = checkBuffer(contents); !checked) {
+    LOG_ERROR("failed to write {} bytes to {}: {}", contents.size(), path, checked.error());
+    return fail(checked.error());
+  }
+  return opened_.itemFS->createFile(contents, path, storageClass, lockUntil, dtd, opDelegate);
+}
+
+Result<> StorageLocationFS::removeFileAtRelativePath(const std::string& relativePath,
+                                                     const std::optional<std::string>& versionIds,
+                                                     OpDelegate* opDelegate) const {
+  if (relativePath.starts_with("glacier:")) return removeArchive(relativePath, opDelegate);
+  const std::string path = TRY(fullPath(relativePath));
+  LOG_INFO("deleting file {}", path);
+  return opened_.itemFS->removeFileAtPath(path, versionIds, opDelegate);
+}
+
+Result<> StorageLocationFS::removeArchive(const std::string& relativePath, OpDelegate* opDelegate) const {
+  if (!opened_.deleteArchive) return fail(errorDomain, -1, "missing Glacier service");
+  const size_t vaultStart = relativePath.find(':') + 1;
+  const size_t vaultEnd = relativePath.find(':', vaultStart);
+  if (vaultEnd == relativePath.npos || relativePath.find(':', vaultEnd + 1) != relativePath.npos)
+    return fail(errorDomain, -1, "invalid Glacier archive path: " + relativePath);
+  const std::string vault = relativePath.substr(vaultStart, vaultEnd - vaultStart);
+  const std::string archiveId = relativePath.substr(vaultEnd + 1);
+  LOG_INFO("deleting Glacier archive {} in vault {}", archiveId, vault);
+  return opened_.deleteArchive(archiveId, vault, opDelegate);
+}
+
+Result<> StorageLocationFS::removeDirectoryAtRelativePath(const std::string& relativePath,
+                                                          OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  LOG_INFO("deleting directory {}", relativePath);
+  return opened_.itemFS->removeDirectoryAtPath(path, opDelegate);
+}
+
+Result<uint64_t> StorageLocationFS::freeBytesAtRelativePath(const std::string& relativePath) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->freeBytesAtPath(path);
+}
+
+Result<> StorageLocationFS::clearItemIdCache() const {
+  TRY(checkAvailable());
+  LOG_DEBUG("clearing item ID cache");
+  return opened_.itemFS->clearItemIdCache();
+}
+
+Result<Bytes> StorageLocationFS::contentsOfFileAtRelativePathWithGeneration(const std::string& relativePath,
+                                                                            const std::string& generation,
+                                                                            DataTransferDelegate* dtd,
+                                                                            OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->contentsOfFileAtPathWithGeneration(path, generation, dtd, opDelegate);
+}
+
+Result<> StorageLocationFS::rewriteFileAtRelativePath(const std::string& relativePath,
+                                                      const std::string& fromGeneration, std::optional<Date> lockUntil,
+                                                      OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->rewriteFileAtPath(path, fromGeneration, lockUntil, opDelegate);
+}
+
+Result<> StorageLocationFS::recoverDeletedFileAtRelativePath(const std::string& relativePath,
+                                                             const std::string& versionIds,
+                                                             OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->recoverDeletedFileAtPath(path, versionIds, opDelegate);
+}
+
+Result<> StorageLocationFS::lockFileAtRelativePath(const std::string& relativePath, Date until,
+                                                   OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->lockFileAtPath(path, until, opDelegate);
+}
+
+Result<bool> StorageLocationFS::isObjectLockEnabled() const {
+  TRY(checkAvailable());
+  return opened_.itemFS->isObjectLockEnabledForPath(opened_.pathPrefix);
+}
+
+Result<bool> StorageLocationFS::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) const {
+  TRY(checkAvailable());
+  return opened_.itemFS->oauthTokenIsValidAtPath(path, refusal);
+}
+
+}  // namespace kiv

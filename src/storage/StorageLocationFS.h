@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "model/StorageLocation.h"
+#include "storage/ItemFSRegistry.h"
+
+namespace kiv {
+
+// The only way to a storage location: joins the location's own path and relative paths, and hands the work to the
+// provider's ItemFS. A relative path has no "." or ".." component. What the operations promise is said there.
+//
+// Made for one job; never changes afterwards, and any thread may use it. Opening one may talk to the network and look
+// up volumes: not on the main queue.
+class StorageLocationFS final {
+ public:
+  static constexpr std::string_view errorDomain = "StorageLocationFSErrorDomain";
+  static constexpr int64_t kCorruptBuffer = -47;
+
+  // Opening may complete the location and save it. A provider type that this program lacks gives an object whose every
+  // operation fails.
+  static Result<StorageLocationFS> open(StorageLocation& location, const StorageServices& services,
+                                        OpDelegate* opDelegate, const StorageLocationOptions& options = {});
+  // Over an item file system at hand.
+  explicit StorageLocationFS(OpenedItemFS opened, int32_t slfsType = kFolder, int64_t storageLocationId = 0,
+                             std::string description = {});
+
+  // Kinds of locations, by number. Backup sets depend on them: they choose how files are cut.
+  static constexpr int32_t kNone = 0, kS3 = 1, kWasabi = 2, kS3Compatible = 3, kAmazonDrive = 4, kB2 = 5, kDropbox = 6,
+                           kOneDrive = 7, kSharePoint = 8, kGoogleCloudStorage = 9, kGoogleDrive = 10, kSFTP = 12,
+                           kFolder = 13, kKivPremium = 14, kFilebase = 15, kStorj = 16, kTencent = 17, kPCloud = 18,
+                           kMegaS4 = 19;
+
+  int32_t slfsType() const { return slfsType_; }
+  int64_t storageLocationId() const { return storageLocationId_; }
+  const std::string& description() const { return description_; }
+  const std::optional<std::string>& password() const { return password_; }
+  const std::string& pathPrefix() const { return opened_.pathPrefix; }
+  bool usesTempFiles() const { return opened_.usesTempFiles; }
+  bool cachesPacksLocally() const { return opened_.cachesPacksLocally; }
+
+  Result<ItemsByName> itemsByNameInDirectoryWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate,
+                                                             bool includeDeletedItems = false) const;
+  Result<bool> itemExistsAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
+  Result<Bytes> contentsOfFileAtRelativePath(const std::string& relativePath, DataTransferDelegate* dtd,
+                                             OpDelegate* opDelegate, bool refreshItemIdCacheIfNotFound = true) const;
+  Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& relativePath, ByteSpan buffer,
+                                       DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
+  // Refuses with -47 what begins with 100 zero bytes, or has no others: no object does, so the memory is corrupt.
+  Result<Item> createFile(ByteView contents, const std::string& relativePath,
+                          const std::optional<std::string>& storageClass, std::optional<Date> lockUntil,
+                          DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
+  // "glacier:VAULT:ARCHIVE" names an archive of a vault.
+  Result<> removeFileAtRelativePath(const std::string& relativePath, const std::optional<std::string>& versionIds,
+                                    OpDelegate* opDelegate) const;
+  Result<> removeDirectoryAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
+  Result<uint64_t> freeBytesAtRelativePath(const std::string& relativePath) const;
+  Result<> clearItemIdCache() const;
+
+  Result<Bytes> contentsOfFileAtRelativePathWithGeneration(const std::string& relativePath,
+                                                           const std::string& generation, DataTransferDelegate* dtd,
+                                                           OpDelegate* opDelegate) const;
+  Result<> rewriteFileAtRelativePath(const std::string& relativePath, const std::string& fromGeneration,
+                                     std::optional<Date> lockUntil, OpDelegate* opDelegate) const;
+  Result<> recoverDeletedFileAtRelativePath(const std::string& relativePath, const std::string& versionIds,
+                                            OpDelegate* opDelegate) const;
+  Result<> lockFileAtRelativePath(const std::string& relativePath, Date until, OpDelegate* opDelegate) const;
+  Result<bool> isObjectLockEnabled() const;
+
+  // The path is the provider's own.
+  Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) const;
+
+  // Refuses a path that could lead out of the directory it is joined to.
+  static Result<> checkRelativePath(const std::string& relativePath);
+
+ private:
+  Result<std::string> fullPath(const std::string& relativePath) const;
+  Result<> checkAvailable() const;
+  Result<> removeArchive(const std::string& relativePath, OpDelegate* opDelegate) const;
+
+  OpenedItemFS opened_;
+  int32_t slfsType_;
+  int64_t storageLocationId_;
+  std::string description_;
+  std::optional<std::string> password_;
+};
+
+}  // namespace kiv

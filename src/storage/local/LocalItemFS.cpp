@@ -1,0 +1,284 @@
+#include "storage/local/LocalItemFS.h"
+
+#include <fcntl.h>
+#include <linux/limits.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "core/base/Text.h"
+#include "core/crypto/Random.h"
+#include "core/io/BufferedInputStream.h"
+#include "core/io/FDInputStream.h"
+#include "core/io/FDOutputStream.h"
+#include "core/io/Files.h"
+#include "core/io/SystemCall.h"
+#include "platform/FileACL.h"
+
+namespace kiv {
+
+namespace {
+
+// 0 when there is nothing at the path.
+dev_t deviceOf(const std::string& path) {
+  struct stat status;
+  return ::stat(path.c_str(), &status) == 0 ? status.st_dev : 0;
+}
+
+bool isMissing(const Error& error) {
+  return error.isErrorWithDomain(kPosixErrorDomain, posix::kENOENT);
+}
+
+// Security software refuses some calls for a moment.
+template <class Call>
+std::invoke_result_t<Call> withEPERMRetry(std::string_view name, const std::string& path, Call call) {
+  constexpr int kAttempts = 3;
+  for (int attempt = 1;; attempt++) {
+    auto result = call();
+    const bool refused = !result && result.error().isErrorWithDomain(kPosixErrorDomain, posix::kEPERM);
+    if (result && attempt > 1) LOG_INFO("{}({}): EPERM resolved on attempt {}", name, path, attempt);
+    if (!refused || attempt == kAttempts) return result;
+    LOG_DETAIL("{}({}): EPERM (attempt {}/{}), retrying", name, path, attempt, kAttempts);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  }
+}
+
+Result<Descriptor> openForReading(const std::string& path) {
+  return withEPERMRetry("open", path, [&]() -> Result<Descriptor> {
+    Descriptor file(static_cast<int>(TEMP_FAILURE_RETRY(::open(path.c_str(), O_RDONLY | O_CLOEXEC))));
+    if (!file) return fail(posixError(errno, "failed to open " + path));
+    return file;
+  });
+}
+
+Item itemWithStatus(std::string name, const FileStatus& status) {
+  Item item{.name = std::move(name), .isDirectory = status.isDirectory()};
+  if (!item.isDirectory) {
+    item.fileSize = status.size;
+    item.fileLastModified = dateFromTimespec(status.modificationTime);
+  }
+  return item;
+}
+
+}  // namespace
+
+LocalItemFS::LocalItemFS(std::string mountPoint, std::string tempDir)
+    : mountPoint_(std::move(mountPoint)), tempDir_(std::move(tempDir)), device_(deviceOf(mountPoint_)) {}
+
+Result<> LocalItemFS::checkMounted() const {
+  if (mountPoint_.empty()) return {};
+  const dev_t device = deviceOf(mountPoint_);
+  if (device == 0) return fail(kErrorDomain, kNotMounted, fmt::format("mount point {} does not exist", mountPoint_));
+  if (device != device_)
+    return fail(kErrorDomain, kNotMounted, fmt::format("the volume at {} was unmounted", mountPoint_));
+  return {};
+}
+
+// --- Objects ---
+
+Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                                        OpDelegate* opDelegate) {
+  TRY(refuseDeletedItems(includeDeletedItems));
+  TRY(shouldContinue(opDelegate));
+  ItemsByName items;
+  const auto names = contentsOfDirectory(path);
+  if (!names && isMissing(names.error())) {
+    TRY(checkMounted());
+    return items;
+  }
+  if (!names && names.error().code() == posix::kENOTDIR)
+    return fail(kErrorDomain, -1, path + " exists and is not a directory");
+  if (!names) return fail(names.error());
+  for (const auto& name : *names) {
+    const auto status = FileStatus::ofPath(path + "/" + name);
+    if (!status && isMissing(status.error())) continue;  // removed since
+    if (!status) return fail(status.error());
+    items.emplace(name, itemWithStatus(name, *status));
+  }
+  return items;
+}
+
+Result<Item> LocalItemFS::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  const auto status = FileStatus::ofPath(path);
+  if (status) return itemWithStatus(lastPathComponent(path), *status);
+  if (!isMissing(status.error())) return fail(status.error());
+  TRY(checkMounted());
+  return fail(kErrorDomain, -2, "not found: " + path);
+}
+
+Result<Bytes> LocalItemFS::contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*,
+                                                OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  auto contents = contentsOfFile(path);
+  if (!contents) {
+    LOG_DEBUG("read {}: {}", path, contents.error());
+    if (contents.error().isNotFound()) TRY(checkMounted());
+  }
+  return contents;
+}
+
+Result<uint64_t> LocalItemFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
+                                                  ByteSpan buffer, DataTransferDelegate*, OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  auto file = openForReading(path);
+  if (!file) {
+    if (isMissing(file.error())) TRY(checkMounted());
+    return fail(file.error());
+  }
+  if (!range) {
+    const FileStatus status = TRY(FileStatus::ofDescriptor(file->get()));
+    range = ByteRange{0, status.size};
+  }
+  if (buffer.size() < range->length) return fail(kErrorDomain, -1, "buffer smaller than requested range length");
+  FDInputStream stream(*std::move(file), path, FDInputStream::Range{range->location, range->length});
+  TRY(SimpleBufferedInputStream(stream).readExactly(buffer.first(range->length)));
+  return range->length;
+}
+
+Result<Item> LocalItemFS::createFile(ByteView contents, const std::string& path, const std::optional<std::string>&,
+                                     std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  if (tempDir_.empty()) return fail(kErrorDomain, -1, "no tempDir set");
+  if (contents.size() > 128 && std::ranges::all_of(contents, [](uint8_t byte) { return byte == 0; }))
+    return fail(kErrorDomain, -139,
+                fmt::format("Encountered {} unexpected null(s) while writing to {}", contents.size(), path));
+
+  TRY(checkMounted());
+  auto written = writeAndMove(contents, path);
+  if (!written && isMissing(written.error())) {
+    // Somebody removed a directory, or the disk is gone.
+    TRY(checkMounted());
+    {
+      const std::lock_guard lock(mutex_);
+      directories_.clear();
+    }
+    written = writeAndMove(contents, path);
+  }
+  TRY(std::move(written));
+  if (dtd) TRY(dtd->dataTransferDidUploadBytes(contents.size()));
+  return Item{.name = lastPathComponent(path), .fileSize = contents.size(), .fileLastModified = now()};
+}
+
+Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
+  const std::string directory = stringByDeletingLastPathComponent(path);
+  {
+    const std::lock_guard lock(mutex_);
+    TRY(makeDirectory(tempDir_));
+    TRY(makeDirectory(directory));
+  }
+  const std::string temporary = tempDir_ + "/" + stringWithRandomUUID();
+  const Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+  if (!file) return callFailed("open", temporary, "failed to open " + temporary);
+
+  FileStatus own;
+  const auto fillAndMove = [&]() -> Result<> {
+    TRY(FDOutputStream(file.get()).writeFully(contents));
+    TRY(syncToDisk(file.get(), temporary));
+    own = TRY(FileStatus::ofDescriptor(file.get()));
+    if (own.size != contents.size())
+      return fail(kErrorDomain, -1,
+                  fmt::format("wrote {} bytes to {} but on-disk size is {}", contents.size(), temporary, own.size));
+    if (::rename(temporary.c_str(), path.c_str()) != 0)
+      return callFailed("rename", path, fmt::format("error renaming {} to {}", temporary, path));
+    return {};
+  };
+  if (auto moved = fillAndMove(); !moved) {
+    ::unlink(temporary.c_str());
+    return moved;
+  }
+
+  // Some file systems report success and do something else. A file of another writer is none of our business.
+  const FileStatus found = TRY(FileStatus::ofPath(path));
+  if (found.ino == own.ino && found.dev == own.dev && found.size != contents.size()) {
+    ::unlink(path.c_str());
+    return fail(kErrorDomain, -1,
+                fmt::format("rename to {} reported success but on-disk size is {} (expected {})", path, found.size,
+                            contents.size()));
+  }
+  return syncDirectory(directory);
+}
+
+// Called with the lock held, so that nobody writes into a new directory before it is durable.
+Result<> LocalItemFS::makeDirectory(const std::string& path) {
+  if (path.empty() || path == mountPoint_ || directories_.contains(path)) return {};
+  const std::string parent = stringByDeletingLastPathComponent(path);
+  bool isNew = ::mkdir(path.c_str(), 0777) == 0;
+  if (!isNew && errno == ENOENT) {
+    TRY(makeDirectory(parent));
+    isNew = ::mkdir(path.c_str(), 0777) == 0;
+  }
+  struct stat status;
+  if (isNew)
+    TRY(syncDirectory(parent));
+  else if (errno != EEXIST)
+    return callFailed("mkdir", path, "failed to make directory " + path);
+  else if (::stat(path.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+    return fail(kErrorDomain, -1, fmt::format("failed to create directory {}: it exists and is not a directory", path));
+  directories_.insert(path);
+  return {};
+}
+
+Result<> LocalItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
+                                       OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  if (::unlink(path.c_str()) == 0) return {};
+  if (errno != ENOENT) return callFailed("unlink", path, "unlink " + path);
+  return checkMounted();
+}
+
+Result<> LocalItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  if (::rmdir(path.c_str()) == 0) return {};
+  if (errno != ENOENT) return callFailed("rmdir", path, "rmdir " + path);
+  return checkMounted();
+}
+
+Result<uint64_t> LocalItemFS::freeBytesAtPath(const std::string& path) {
+  return kiv::freeBytesAtPath(path);
+}
+
+// --- A user's own files ---
+
+Result<std::vector<std::string>> LocalItemFS::itemNamesInDirectory(const std::string& path) {
+  auto names = withEPERMRetry("itemNamesInDirectory", path, [&] { return contentsOfDirectory(path); });
+  if (names) return names;
+  // These errors are listed beside the path: keep only the reason.
+  const std::string& text = names.error().description();
+  return fail(names.error().errorWithModifiedDescription("Failed to get contents of directory" +
+                                                         text.substr(text.rfind(": "))));
+}
+
+Result<FileStatus> LocalItemFS::lstatPath(const std::string& path) {
+  return withEPERMRetry("lstat", path, [&] { return FileStatus::ofPath(path); });
+}
+
+Result<std::optional<std::string>> LocalItemFS::aclTextForPath(const std::string& path) {
+  return withEPERMRetry("aclText", path, [&] { return FileACL::aclTextForPath(path); });
+}
+
+Result<XattrSet> LocalItemFS::xattrSetForPath(const std::string& path) {
+  return withEPERMRetry("xattrSet", path, [&] { return XattrSet::fromPath(path); });
+}
+
+Result<std::string> LocalItemFS::readlinkAtPath(const std::string& path) {
+  return withEPERMRetry("readlink", path, [&]() -> Result<std::string> {
+    char target[PATH_MAX];
+    const ssize_t length = ::readlink(path.c_str(), target, sizeof target);
+    if (length < 0) return fail(posixError(errno, "Failed to read link " + path));
+    return std::string(target, static_cast<size_t>(length));
+  });
+}
+
+Result<std::unique_ptr<InputStream>> LocalItemFS::openPath(const std::string& path) {
+  auto file = openForReading(path);
+  if (!file) {
+    LOG_ERROR("open({}): {}", path, file.error());
+    return fail(file.error());
+  }
+  return std::make_unique<FDInputStream>(*std::move(file), path);
+}
+
+}  // namespace kiv

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <mutex>
+#include <string>
+#include <unordered_set>
+
+#include "storage/ItemFS.h"
+
+namespace kiv {
+
+// Files and folders of this computer, by absolute path. Reads a user's own files as they are; and keeps the objects of
+// a storage location in a folder, once it has a mount point and a temporary directory.
+//
+// A new object is written in the temporary directory, made durable and moved into place. What a disk leaves behind when
+// it is unmounted is an empty directory in its stead: nothing may be written there, and that an object is missing there
+// says nothing. Both are -35.
+class LocalItemFS final : public ItemFS {
+ public:
+  static constexpr std::string_view kErrorDomain = "LocalItemFSErrorDomain";
+  static constexpr int64_t kNotMounted = -35;
+
+  LocalItemFS() = default;  // can't write
+  // The temporary directory lies on the same volume as all that is written.
+  LocalItemFS(std::string mountPoint, std::string tempDir);
+
+  std::string errorDomain() const override { return std::string(kErrorDomain); }
+
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                             OpDelegate* opDelegate) override;
+  Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) override;
+  Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
+                                     DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
+                                       DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  // Refuses with -139 what is longer than 128 bytes and all zeros: no object is, so the memory is corrupt.
+  Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
+                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
+                            OpDelegate* opDelegate) override;
+  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;  // an empty one
+  Result<uint64_t> freeBytesAtPath(const std::string& path) override;
+
+  Result<std::vector<std::string>> itemNamesInDirectory(const std::string& path) override;
+  Result<FileStatus> lstatPath(const std::string& path) override;
+  Result<std::optional<std::string>> aclTextForPath(const std::string& path) override;
+  Result<XattrSet> xattrSetForPath(const std::string& path) override;
+  Result<std::string> readlinkAtPath(const std::string& path) override;
+  Result<std::unique_ptr<InputStream>> openPath(const std::string& path) override;
+
+ private:
+  Result<> checkMounted() const;
+  Result<> writeAndMove(ByteView contents, const std::string& path);
+  Result<> makeDirectory(const std::string& path);
+
+  const std::string mountPoint_, tempDir_;
+  const dev_t device_ = 0;  // of the mount point, when this was made
+
+  std::mutex mutex_;                             // guards directories_, and is held while directories are made
+  std::unordered_set<std::string> directories_;  // seen or made, so that not every write looks again
+};
+
+}  // namespace kiv

@@ -1,0 +1,141 @@
+#include "storage/local/LocalItemFS.h"
+
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <sys/syscall.h>
+
+#include <filesystem>
+
+#include "core/io/Files.h"
+#include "storage/ItemFSContract.h"
+
+// Security software refuses calls now and then; here it is this one.
+static std::atomic<int> refusals = 0;
+extern "C" ssize_t readlink(const char* path, char* buffer, size_t size) noexcept {
+  if (refusals > 0) {
+    refusals--;
+    errno = EPERM;
+    return -1;
+  }
+  return ::syscall(SYS_readlinkat, AT_FDCWD, path, buffer, size);
+}
+
+namespace kiv {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class LocalPlace final : public ItemFSPlace {
+ public:
+  ~LocalPlace() override { std::filesystem::remove_all(directory_); }
+  std::unique_ptr<ItemFS> open() override {
+    return std::make_unique<LocalItemFS>(directory_, directory_ + "/location/temp");
+  }
+  std::string path() const override { return directory_ + "/location"; }
+
+ private:
+  const std::string directory_ = createUniqueTempDirectory(testing::TempDir() + "/kivXXXXXX").value();
+};
+
+INSTANTIATE_TEST_SUITE_P(LocalItemFS, ItemFSContract, testing::Values([] { return std::make_unique<LocalPlace>(); }));
+
+class LocalItemFSTest : public testing::Test {
+ protected:
+  ~LocalItemFSTest() override { std::filesystem::remove_all(directory_); }
+  std::string at(std::string_view name) const { return fmt::format("{}/{}", directory_, name); }
+  static Result<Item> create(LocalItemFS& fs, ByteView contents, const std::string& path) {
+    return fs.createFile(contents, path, {}, {}, nullptr, nullptr);
+  }
+  const std::string directory_ = createUniqueTempDirectory(testing::TempDir() + "/kivXXXXXX").value();
+  LocalItemFS fs_{directory_, directory_ + "/temp"};
+};
+
+TEST_F(LocalItemFSTest, RefusesObjectsOfZerosAndLeavesNoTemporaryFiles) {
+  Bytes zeros(129);
+  EXPECT_EQ(create(fs_, zeros, at("a")).error().code(), -139);
+  EXPECT_TRUE(create(fs_, ByteView(zeros).first(128), at("b")));
+  zeros.back() = 1;
+  EXPECT_TRUE(create(fs_, zeros, at("c")));
+
+  std::filesystem::create_directory(at("d"));
+  EXPECT_FALSE(create(fs_, bytesOf("x"), at("d"))) << "a directory is not replaced";
+  EXPECT_EQ(create(fs_, bytesOf("x"), at("b/below")).error().code(), -1);
+  EXPECT_THAT(contentsOfDirectory(at("temp")).value(), IsEmpty());
+  EXPECT_EQ(fs_.removeDirectoryAtPath(directory_, nullptr).error().code(), posix::kENOTEMPTY);
+
+  LocalItemFS reader;
+  EXPECT_EQ(create(reader, bytesOf("x"), at("e")).error().description(), "no tempDir set");
+  EXPECT_TRUE(reader.itemAtPath(at("c"), nullptr));
+}
+
+TEST_F(LocalItemFSTest, ReadsAUsersFiles) {
+  ASSERT_TRUE(writeAtomically(at("file"), bytesOf("contents"), 0640));
+  ASSERT_EQ(::symlink("file", at("link").c_str()), 0);
+  EXPECT_EQ(fs_.lstatPath(at("link"))->mode & S_IFMT, S_IFLNK);
+  EXPECT_EQ(fs_.readlinkAtPath(at("link")), "file");
+  EXPECT_EQ(textOf(fs_.openPath(at("link")).value()->slurp().value()), "contents");
+  EXPECT_EQ(fs_.aclTextForPath(at("file")).value(), std::nullopt);
+  EXPECT_TRUE(fs_.xattrSetForPath(at("file")));
+  EXPECT_THAT(fs_.itemNamesInDirectory(directory_).value(), testing::UnorderedElementsAre("file", "link"));
+  EXPECT_FALSE(fs_.itemsByNameInDirectory(directory_, false, nullptr)->at("link").isDirectory);
+
+  EXPECT_EQ(fs_.itemNamesInDirectory(at("none")).error().description(),
+            "Failed to get contents of directory: No such file or directory");
+  EXPECT_EQ(fs_.itemsByNameInDirectory(at("file"), false, nullptr).error().code(), -1);
+  EXPECT_EQ(fs_.lstatPath(at("none")).error().code(), posix::kENOENT);
+}
+
+TEST_F(LocalItemFSTest, AsksAgainWhenRefusedForAMoment) {
+  ASSERT_EQ(::symlink("target", at("link").c_str()), 0);
+  refusals = 2;
+  EXPECT_EQ(fs_.readlinkAtPath(at("link")), "target");
+  refusals = 4;
+  EXPECT_EQ(fs_.readlinkAtPath(at("link")).error().code(), posix::kEPERM);
+  EXPECT_EQ(refusals.exchange(0), 1);
+}
+
+// A small disk of its own.
+class MountedFolder : public LocalItemFSTest {
+ protected:
+  void SetUp() override {
+    std::filesystem::create_directory(mountPoint_);
+    if (::mount("kivtest", mountPoint_.c_str(), "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "can't mount here";
+  }
+  void TearDown() override { ::umount2(mountPoint_.c_str(), MNT_DETACH); }
+  std::string mountPoint_ = at("disk");
+};
+
+TEST_F(MountedFolder, FullDiskKeepsWhatWasThere) {
+  LocalItemFS fs(mountPoint_, mountPoint_ + "/temp");
+  const Bytes small(300'000, 1), large(900'000, 2);
+  ASSERT_TRUE(create(fs, small, mountPoint_ + "/packs/a"));
+  for (const char* name : {"/packs/a", "/packs/b"})
+    EXPECT_EQ(create(fs, large, mountPoint_ + name).error().code(), posix::kENOSPC);
+  EXPECT_THAT(contentsOfDirectory(mountPoint_ + "/packs").value(), ElementsAre("a"));
+  EXPECT_THAT(contentsOfDirectory(mountPoint_ + "/temp").value(), IsEmpty());
+  EXPECT_EQ(contentsOfFile(mountPoint_ + "/packs/a"), small);
+  EXPECT_TRUE(create(fs, small, mountPoint_ + "/packs/b")) << "there is room again";
+}
+
+TEST_F(MountedFolder, NeitherWritesNorAnswersForAnUnmountedDisk) {
+  LocalItemFS fs(mountPoint_, mountPoint_ + "/temp");
+  const std::string object = mountPoint_ + "/packs/a";
+  ASSERT_TRUE(create(fs, bytesOf("x"), object));
+  ASSERT_EQ(::umount(mountPoint_.c_str()), 0);
+
+  for (const bool mountPointIsThere : {true, false}) {
+    if (!mountPointIsThere) std::filesystem::remove(mountPoint_);
+    Bytes buffer(1);
+    EXPECT_EQ(create(fs, bytesOf("x"), object).error().code(), -35);
+    EXPECT_EQ(fs.itemAtPath(object, nullptr).error().code(), -35);
+    EXPECT_EQ(fs.contentsOfFileAtPath(object, true, nullptr, nullptr).error().code(), -35);
+    EXPECT_EQ(fs.readContentsOfRange(ByteRange{0, 1}, object, buffer, nullptr, nullptr).error().code(), -35);
+    EXPECT_EQ(fs.itemsByNameInDirectory(mountPoint_ + "/packs", false, nullptr).error().code(), -35);
+    EXPECT_EQ(fs.removeFileAtPath(object, {}, nullptr).error().code(), -35);
+    EXPECT_TRUE(!std::filesystem::exists(mountPoint_) || std::filesystem::is_empty(mountPoint_));
+  }
+}
+
+}  // namespace
+}  // namespace kiv
