@@ -1,0 +1,89 @@
+#include "backupset/format/BackupRecord.h"
+
+#include <algorithm>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/format/JSONFields.h"
+
+namespace kiv {
+
+static void fields(auto& record, auto&& visit) {
+  visit("version", record.version);
+  visit("kivVersion", record.kivVersion);
+  visit("backupFolderUUID", record.backupFolderUUID);
+  visit("backupPlanUUID", record.backupPlanUUID);
+  visit("computerOSType", record.computerOSType);
+  visit("isComplete", record.isComplete);
+  visit("kiv5BucketXML", record.kiv5BucketXML);
+  visit("localPath", record.localPath);
+  visit("localMountPoint", record.localMountPoint);
+  visit("diskIdentifier", record.diskIdentifier);
+  visit("volumeName", record.volumeName);
+  visit("storageClass", record.storageClass);
+  visit("copiedFromSnapshot", record.copiedFromSnapshot);
+  visit("copiedFromCommit", record.copiedFromCommit);
+  visit("nodeTreeVersion", record.nodeTreeVersion);
+  visit("vaultName", record.vaultName);
+  visit("archived", record.archived);
+}
+
+uint64_t BackupRecord::errorCount() const {
+  return backupRecordErrors ? backupRecordErrors->size() : unlistedErrorCount;
+}
+
+int64_t BackupRecord::maxErrorSeverity() const {
+  int64_t severity = 0;
+  if (backupRecordErrors)
+    for (const auto& error : *backupRecordErrors) severity = std::max(severity, error.severity);
+  return severity;
+}
+
+std::string BackupRecord::relativePath() const {
+  return BackupSetPaths(backupPlanUUID).backupRecord(backupFolderUUID, creationDate.value_or(Date()));
+}
+
+std::optional<Date> BackupRecord::objectLockRetainUntilDate() const {
+  const auto days = json::number(backupPlanJSON, "objectLockDays");
+  if (!days || !creationDate) return {};
+  const double interval = json::number(backupPlanJSON, "objectLockUpdateIntervalDays").value_or(0);
+  return dateFromSeconds(secondsSince1970(*creationDate) + (*days + interval) * 86'400);
+}
+
+Result<BackupRecord> BackupRecord::fromJSON(const Json& json, bool includeErrors) {
+  BackupRecord record;
+  fields(record, ReadFromJSON{json});
+  record.creationDate = json::date(json, "creationDate");
+  if (auto plan = json::object(json, "backupPlanJSON")) record.backupPlanJSON = *plan;
+  if (auto key = json::object(json, "kiv5TreeBlobKey")) record.kiv5TreeBlobKey = *key;
+  const Json* errors = json::array(json, "backupRecordErrors");
+  if (includeErrors) {
+    record.backupRecordErrors.emplace();
+    if (errors)
+      std::ranges::transform(*errors, std::back_inserter(*record.backupRecordErrors), BackupRecordError::fromJSON);
+  } else if (errors) {
+    record.unlistedErrorCount = errors->size();
+  }
+  if (auto object = json::object(json, "node")) {
+    Node node = TRY(Node::fromJSON(*object));
+    record.node = std::make_shared<const Node>(std::move(node));
+  }
+  return record;
+}
+
+Json BackupRecord::toJSON(bool includeErrors) const {
+  Json json = {{"relativePath", relativePath()}};
+  fields(*this, WriteToJSON{json});
+  json::setDate(json, "creationDate", creationDate);
+  if (!backupPlanJSON.is_null()) json["backupPlanJSON"] = backupPlanJSON;
+  if (!kiv5TreeBlobKey.is_null()) json["kiv5TreeBlobKey"] = kiv5TreeBlobKey;
+  if (includeErrors && backupRecordErrors) {
+    Json& errors = json["backupRecordErrors"] = Json::array();
+    for (const auto& error : *backupRecordErrors) errors.push_back(error.toJSON());
+  } else {
+    json["errorCount"] = errorCount();
+  }
+  if (node) json["node"] = node->toJSON();
+  return json;
+}
+
+}  // namespace kiv

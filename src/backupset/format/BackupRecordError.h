@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "core/base/Json.h"
+
+namespace kiv {
+
+// An error met during a backup, as its record keeps it.
+struct BackupRecordError {
+  bool pathIsDirectory = false;
+  std::optional<std::string> errorMessage;
+  std::optional<std::string> localPath;
+  std::optional<std::string> diskIdentifier;
+  std::optional<std::string> volumeName;
+  std::optional<std::string> relativePath;  // below the backup folder
+  int64_t severity = 0;                     // higher is more serious
+  std::optional<std::string> errorDomain;
+  int64_t errorCode = 0;
+
+  bool operator==(const BackupRecordError&) const = default;
+  static BackupRecordError fromJSON(const Json& json);
+  Json toJSON() const;
+};
+
+}  // namespace kiv

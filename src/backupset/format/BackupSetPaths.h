@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/Date.h"
+#include "core/base/Json.h"
+
+namespace kiv {
+
+// Where everything of one backup set lies, below its storage location.
+//
+//   /{plan}/backupconfig.json, backupfolders.json, backupplan.json, encryptedkeyset.dat
+//   /{plan}/keyset_history/encryptedkeyset_{seconds}.dat
+//   /{plan}/backupfolders/{folder}/backupfolder.json
+//   /{plan}/backupfolders/{folder}/backuprecords/{5 digits}/{7 digits}.backuprecord
+//   /{plan}/treepacks, blobpacks, largeblobpacks/{2 characters}/{34 characters}.pack
+//   /{plan}/{objects of a storage class}/{2 characters}/{the others}
+//   /{plan}/activitylogs
+//   /{plan}/temp
+class BackupSetPaths {
+ public:
+  explicit BackupSetPaths(std::string_view planUUID) : directory_("/" + std::string(planUUID)) {}
+
+  // A UUID in either case, perhaps with "-glacier" behind it. Ask before removing a directory of that name.
+  static bool isBackupSetUUID(std::string_view text);
+
+  const std::string& directory() const { return directory_; }
+  std::string backupConfig() const { return directory_ + "/backupconfig.json"; }
+  std::string backupFoldersJSON() const { return directory_ + "/backupfolders.json"; }
+  std::string backupPlan() const { return directory_ + "/backupplan.json"; }
+  std::string keySet() const { return directory_ + "/encryptedkeyset.dat"; }
+  std::string keySetCopy(Date written) const;
+  std::string temp() const { return directory_ + "/temp"; }
+  std::string activityLogs() const { return directory_ + "/activitylogs"; }
+
+  std::string backupFolders() const { return directory_ + "/backupfolders"; }
+  std::string backupFolder(std::string_view folderUUID) const;
+  std::string backupFolderInfo(std::string_view folderUUID) const;
+  std::string backupRecords(std::string_view folderUUID) const;
+  std::string backupRecord(std::string_view folderUUID, Date created) const;
+
+  std::string treePacks() const { return directory_ + "/treepacks"; }
+  std::string blobPacks() const { return directory_ + "/blobpacks"; }
+  std::string largeBlobPacks() const { return directory_ + "/largeblobpacks"; }
+  // Of standalone objects; nothing for an unknown storage class.
+  std::optional<std::string> objects(std::string_view storageClass) const;
+
+  // Packs and standalone objects lie in subdirectories named after their first two characters.
+  static std::string pack(std::string_view directory, std::string_view uuid);
+  static std::string object(std::string_view directory, std::string_view blobIdentifier);
+
+  struct ObjectDirectory {
+    std::string_view storageClass, name, key;  // the key stands in backupfolders.json, over a list of directories
+  };
+  static constexpr std::array<ObjectDirectory, 6> kObjectDirectories = {{
+      {"STANDARD", "standardobjects", "standardObjectDirs"},
+      {"STANDARD_IA", "standardiaobjects", "standardIAObjectDirs"},
+      {"ONEZONE_IA", "onezoneiaobjects", "onezoneIAObjectDirs"},
+      {"GLACIER", "s3glacierobjects", "s3GlacierObjectDirs"},
+      {"GLACIER_IR", "s3glacierirobjects", "s3GlacierIRObjectDirs"},
+      {"DEEP_ARCHIVE", "s3deeparchiveobjects", "s3DeepArchiveObjectDirs"},
+  }};
+  // The content of a new set's backupfolders.json.
+  Json newBackupFolders() const;
+
+ private:
+  std::string directory_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,410 @@
+#include "backupset/index/BackupSetDB.h"
+
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+
+#include "backupset/index/BlobIndex.h"
+#include "backupset/index/ObjectLocks.h"
+#include "backupset/index/Removal.h"
+#include "backupset/index/Schema.h"
+#include "backupset/index/TreeIndex.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/io/Files.h"
+
+namespace kiv {
+
+// What this process does with one file. Entries stay: there are as many as backup sets.
+struct BackupSetDB::File {
+  std::mutex opening;  // held while the file is opened, upgraded or deleted
+  std::atomic<int> instances = 0;
+
+  static File& atPath(const std::string& path) {
+    static std::mutex mutex;  // guards files
+    static std::map<std::string, File> files;
+    const std::scoped_lock lock(mutex);
+    return files[path];
+  }
+};
+
+namespace {
+
+std::string markerPath(const std::string& cacheDir) {
+  return stringByAppendingPathComponent(cacheDir, "dbRecreatedAfterOpenError");
+}
+
+Result<> removeFile(const std::string& path) {
+  if (unlink(path.c_str()) != 0 && errno != ENOENT) return fail(posixError(errno, "failed to remove " + path));
+  return {};
+}
+
+// The database first: without its log it would be an older one.
+Result<> removeDatabase(const std::string& path) {
+  for (const auto* suffix : {"", "-shm", "-wal", "-journal"}) TRY(removeFile(path + suffix));
+  return {};
+}
+
+// Not when the trouble may pass, or would befall an empty file as well.
+bool shouldRecreateAfterOpenError(const Error& error) {
+  if (error.domain() != kSQLiteErrorDomain) return false;
+  switch (error.code()) {
+    case SQLITE_PERM:
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+    case SQLITE_NOMEM:
+    case SQLITE_READONLY:
+    case SQLITE_INTERRUPT:
+    case SQLITE_IOERR:
+    case SQLITE_FULL:
+    case SQLITE_CANTOPEN:
+    case SQLITE_PROTOCOL:
+      return false;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+std::string BackupSetDB::dbPath(const std::string& cacheDir) {
+  return stringByAppendingPathComponent(cacheDir, "backupset.db");
+}
+
+Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheDir,
+                                                       std::string_view storageLocationProviderType) {
+  const auto path = dbPath(cacheDir);
+  LOG_DEBUG("BackupSetDB init: path={}", path);
+  TRY(ensureDirectoryExists(cacheDir));
+
+  auto& file = File::atPath(path);
+  const std::scoped_lock lock(file.opening);
+  const auto openDatabase = [&]() -> Result<std::unique_ptr<Database>> {
+    auto database = TRY(Database::open(path));
+    if (TRY(database->inDatabase(schemaVersion)) == 1 && file.instances == 0) {
+      LOG_INFO("backup set db schema version is 1; deleting backup set db and recreating it");
+      database.reset();
+      TRY(removeDatabase(path));
+      database = TRY(Database::open(path));
+    }
+    TRY(upgradeSchema(*database, storageLocationProviderType));
+    return database;
+  };
+
+  auto database = openDatabase();
+  const bool recreate = !database && shouldRecreateAfterOpenError(database.error()) && file.instances == 0;
+  if (recreate) {
+    LOG_INFO("error creating {}; trying again: {}", path, database.error());
+    TRY(removeDatabase(path));
+    if (auto marked = touchFile(markerPath(cacheDir)); !marked)
+      LOG_ERROR("failed to write {}: {}", markerPath(cacheDir), marked.error());
+    database = openDatabase();
+  }
+  if (!database) {
+    LOG_ERROR("error opening {}; not recreating it: {}", path, database.error());
+    return fail(database.error());
+  }
+  return std::unique_ptr<BackupSetDB>(new BackupSetDB(file, *std::move(database), recreate));
+}
+
+BackupSetDB::BackupSetDB(File& file, std::unique_ptr<Database> database, bool recreatedAfterOpenError)
+    : file_(file), database_(std::move(database)), recreatedAfterOpenError_(recreatedAfterOpenError) {
+  ++file_.instances;
+}
+
+BackupSetDB::~BackupSetDB() {
+  database_.reset();
+  --file_.instances;
+}
+
+Result<> BackupSetDB::deleteFiles(const std::string& cacheDir) {
+  const auto path = dbPath(cacheDir);
+  auto& file = File::atPath(path);
+  const std::scoped_lock lock(file.opening);
+  if (file.instances > 0) return fail(kBackupSetDBErrorDomain, -1, path + " is in use and can't be deleted");
+  TRY(removeDatabase(path));
+  removeRecreatedAfterOpenErrorMarker(cacheDir);
+  return {};
+}
+
+bool BackupSetDB::recreatedAfterOpenErrorMarkerExists(const std::string& cacheDir) {
+  return access(markerPath(cacheDir).c_str(), F_OK) == 0;
+}
+
+void BackupSetDB::removeRecreatedAfterOpenErrorMarker(const std::string& cacheDir) {
+  if (auto removed = removeFile(markerPath(cacheDir)); !removed) LOG_ERROR("{}", removed.error());
+}
+
+Result<bool> BackupSetDB::isInitialized() {
+  return inDatabase([](Connection& db) -> Result<bool> {
+    auto row = TRY(db.query("SELECT 1 FROM initialized"));
+    return row.next();
+  });
+}
+
+Result<> BackupSetDB::setInitialized() {
+  return inTransaction(
+      [](Connection& db) -> Result<> {
+        TRY(db.execute("INSERT INTO initialized (value) VALUES (1)"));
+        return {};
+      },
+      Durability::full);
+}
+
+// --- Blobs that wait ---
+
+Result<> BackupSetDB::writeWaitingBlobs(Connection& db) {
+  for (const auto& [blobLoc, packFileDbId] : waitingBlobs_) TRY(kiv::insertPackedBlobLoc(db, blobLoc, packFileDbId));
+  return {};
+}
+
+void BackupSetDB::forgetWaitingBlobs() {
+  waitingByIdentifierAndClass_.clear();
+  waitingBlobs_.clear();
+}
+
+Result<> BackupSetDB::insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId) {
+  constexpr size_t kMostWaitingBlobs = 500;  // more would hold up other workers for long
+  return database_->inDatabase([&](Connection& db) -> Result<> {
+    const auto pack = storageClassByOpenPack_.find(packFileDbId);
+    if (pack == storageClassByOpenPack_.end())
+      return fail(kBackupSetDBErrorDomain, -1, fmt::format("pack file {} is not open for new blobs", packFileDbId));
+    if (waitingBlobs_.size() >= kMostWaitingBlobs) TRY(withWaitingBlobs(db, [] { return Result<>(); }));
+    const auto& waiting = waitingBlobs_.emplace_back(blobLoc, packFileDbId).blobLoc;
+    waitingByIdentifierAndClass_[{waiting.blobIdentifier, pack->second}] = &waiting;
+    return {};
+  });
+}
+
+Result<std::optional<PackedBlobEntry>> BackupSetDB::blobLocForNewestValidPackedBlobWithBlobIdentifier(
+    const std::string& blobIdentifier, const std::string& storageClass) {
+  return database_->inDatabase([&](Connection& db) -> Result<std::optional<PackedBlobEntry>> {
+    const auto waiting = waitingByIdentifierAndClass_.find({blobIdentifier, storageClass});
+    if (waiting != waitingByIdentifierAndClass_.end()) return PackedBlobEntry{.blobLoc = *waiting->second};
+    return kiv::blobLocForNewestValidPackedBlobWithBlobIdentifier(db, blobIdentifier, storageClass);
+  });
+}
+
+// --- Blobs and packs ---
+
+Result<int64_t> BackupSetDB::insertUncommittedPackFileWithRelativePath(const std::string& relativePath,
+                                                                       bool isLargePack,
+                                                                       const std::string& storageClass) {
+  return inTransaction([&](Connection& db) -> Result<int64_t> {
+    const auto dbId = TRY(kiv::insertUncommittedPackFileWithRelativePath(db, relativePath, isLargePack, storageClass));
+    storageClassByOpenPack_[dbId] = storageClass;
+    return dbId;
+  });
+}
+
+Result<> BackupSetDB::commitPackFileWithDbId(int64_t packFileDbId, uint64_t size,
+                                             const std::optional<std::string>& itemChecksum,
+                                             std::optional<Date> lockedUntil) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        TRY(kiv::commitPackFileWithDbId(db, packFileDbId, size, itemChecksum, lockedUntil));
+        storageClassByOpenPack_.erase(packFileDbId);
+        return {};
+      },
+      Durability::full);
+}
+
+// Standalone blobs don't wait, so these two need no written ones.
+Result<std::optional<UnpackedBlobEntry>> BackupSetDB::validUnpackedBlobWithBlobIdentifier(
+    const std::string& blobIdentifier, const std::string& storageClass) {
+  return database_->inDatabase(
+      [&](Connection& db) { return kiv::validUnpackedBlobWithBlobIdentifier(db, blobIdentifier, storageClass); });
+}
+
+Result<std::optional<BlobLoc>> BackupSetDB::blobLocForNewestValidTreeWithBlobIdentifier(
+    const std::string& blobIdentifier) {
+  return database_->inDatabase(
+      [&](Connection& db) { return kiv::blobLocForNewestValidTreeWithBlobIdentifier(db, blobIdentifier); });
+}
+
+Result<> BackupSetDB::updateUnpackedBlobWithDbId(int64_t unpackedBlobDbId, bool stretchEncryptionKey,
+                                                 int32_t compressionType, bool unknown) {
+  return inTransaction([&](Connection& db) {
+    return kiv::updateUnpackedBlobWithDbId(db, unpackedBlobDbId, stretchEncryptionKey, compressionType, unknown);
+  });
+}
+
+Result<> BackupSetDB::setValidForPackedBlobDbId(bool valid, int64_t packedBlobDbId) {
+  return inTransaction([&](Connection& db) { return kiv::setValidForPackedBlobDbId(db, valid, packedBlobDbId); });
+}
+
+// The object of an invalid standalone blob may be removed next: nothing may find it again after a power cut.
+Result<> BackupSetDB::setValidForUnpackedBlobDbId(bool valid, int64_t unpackedBlobDbId) {
+  return inTransaction([&](Connection& db) { return kiv::setValidForUnpackedBlobDbId(db, valid, unpackedBlobDbId); },
+                       Durability::full);
+}
+
+Result<> BackupSetDB::setValidForUnpackedBlobWithRelativePath(bool valid, const std::string& relativePath) {
+  return inTransaction(
+      [&](Connection& db) { return kiv::setValidForUnpackedBlobWithRelativePath(db, valid, relativePath); },
+      Durability::full);
+}
+
+Result<> BackupSetDB::insertValidUnpackedBlobLoc(const BlobLoc& blobLoc, const std::string& storageClass,
+                                                 const std::optional<std::string>& itemChecksum,
+                                                 std::optional<Date> lockedUntil,
+                                                 const std::optional<std::string>& versionIds) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    TRY(kiv::insertValidUnpackedBlobLoc(db, blobLoc, storageClass, itemChecksum, lockedUntil, versionIds));
+    return {};
+  });
+}
+
+// --- Trees and records ---
+
+Result<> BackupSetDB::setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blobLoc) {
+  return inTransaction([&](Connection& db) { return kiv::setValidForTreeWithBlobLoc(db, valid, blobLoc); });
+}
+
+Result<> BackupSetDB::insertTree(const Tree& tree, const BlobLoc& blobLoc, int64_t packFileDbId,
+                                 const std::string& storageClass) {
+  if (blobLoc.blobIdentifier.empty()) return fail(kBackupSetDBErrorDomain, -50, "missing blob identifier for tree");
+  // A tree that is refused undoes neither the blobs written with it nor the names it brought.
+  const auto inserted = TRY(inTransaction([&](Connection& db) -> Result<Result<int64_t>> {
+    const auto references = referencesOfTree(db, tree, storageClass);
+    if (!references) return Result<int64_t>(fail(references.error()));
+    return db.savepoint(
+        [&] { return insertTreeWithBlobLoc(db, blobLoc, packFileDbId, kUnusedFolderUUID, *references); });
+  }));
+  if (inserted) return {};
+  LOG_ERROR("failed to insert tree {}: {}", blobLoc.blobIdentifier, inserted.error());
+  return fail(inserted.error());
+}
+
+Result<> BackupSetDB::insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum) {
+  return insertBackupRecord(record, nullptr, itemChecksum);
+}
+
+Result<> BackupSetDB::insertBackupRecord(const BackupRecord& record, const BlobLoc* kiv5TreeBlobLoc,
+                                         const std::optional<std::string>& itemChecksum) {
+  const auto relativePath = record.relativePath();
+  const auto inserted = inTransaction(
+      [&](Connection& db) -> Result<> {
+        const auto existing = kiv::dbIdForBackupRecordWithRelativePath(db, relativePath);
+        if (existing) {
+          LOG_WARN("backup record already inserted: {}", relativePath);
+          return {};
+        }
+        if (!existing.error().isNotFound()) return fail(existing.error());
+        const auto references = TRY(referencesOfBackupRecord(db, record, kiv5TreeBlobLoc));
+        TRY(kiv::insertBackupRecord(db, record, itemChecksum, references));
+        return {};
+      },
+      Durability::full);
+  if (!inserted) LOG_ERROR("failed to insert backup record {}: {}", relativePath, inserted.error());
+  return inserted;
+}
+
+Result<int64_t> BackupSetDB::dbIdForBackupRecordWithRelativePath(const std::string& relativePath) {
+  return inDatabase([&](Connection& db) { return kiv::dbIdForBackupRecordWithRelativePath(db, relativePath); });
+}
+
+// --- Queries ---
+
+Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
+    const std::string& backupFolderUUID, bool includeUnreadable) {
+  return inDatabase([&](Connection& db) {
+    return kiv::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(db, backupFolderUUID, includeUnreadable);
+  });
+}
+
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(
+    const std::string& backupFolderUUID, bool includeUnreadable) {
+  return inDatabase([&](Connection& db) {
+    return kiv::relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(db, backupFolderUUID, includeUnreadable);
+  });
+}
+
+Result<std::optional<std::string>> BackupSetDB::relativePathOfLatestBackupRecordForBackupFolderUUID(
+    const std::string& backupFolderUUID, bool includeUnreadable) {
+  return inDatabase([&](Connection& db) {
+    return kiv::relativePathOfLatestBackupRecordForBackupFolderUUID(db, backupFolderUUID, includeUnreadable);
+  });
+}
+
+Result<std::optional<std::string>> BackupSetDB::relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(
+    const std::string& backupFolderUUID, bool includeUnreadable) {
+  return inDatabase([&](Connection& db) {
+    return kiv::relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(db, backupFolderUUID, includeUnreadable);
+  });
+}
+
+Result<BackupRecordTotals> BackupSetDB::backupRecordTotals() {
+  return inDatabase(kiv::backupRecordTotals);
+}
+
+Result<uint64_t> BackupSetDB::totalStoredBytesForStorageClass(const std::string& storageClass) {
+  return inDatabase([&](Connection& db) { return kiv::totalStoredBytesForStorageClass(db, storageClass); });
+}
+
+Result<uint64_t> BackupSetDB::totalStoredBytes() {
+  return inDatabase([](Connection& db) { return kiv::totalStoredBytes(db); });
+}
+
+Result<uint64_t> BackupSetDB::countOfUnreadableBackupRecords() {
+  return inDatabase([](Connection& db) { return kiv::countOfUnreadableBackupRecords(db); });
+}
+
+// --- Removal ---
+
+// The record's object may be removed next.
+Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) { return kiv::deleteBackupRecordWithRelativePath(db, relativePath); },
+                       Durability::full);
+}
+
+Result<UnreferencedTrees> BackupSetDB::unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit) {
+  return inDatabase([&](Connection& db) { return kiv::unreferencedTreeBlobLocsBelowTreeDbId(db, treeDbId, limit); });
+}
+
+Result<> BackupSetDB::deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs) {
+  return inTransaction([&](Connection& db) { return kiv::deleteTreesWithBlobLocs(db, blobLocs); });
+}
+
+Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
+  return inTransaction([](Connection& db) { return kiv::deleteUnreferencedPackedBlobs(db); });
+}
+
+Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedPackFilesWithIncludeUnknown(bool includeUnknown) {
+  return inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
+    auto files = TRY(kiv::unreferencedPackFilesWithIncludeUnknown(db, includeUnknown));
+    if (!files.empty()) TRY(db.makeDurable());
+    return files;
+  });
+}
+
+Result<> BackupSetDB::deletePackFileWithRelativePath(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) { return kiv::deletePackFileWithRelativePath(db, relativePath); });
+}
+
+Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedUnpackedBlobsWithIncludeUnknown(bool includeUnknown) {
+  return inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
+    auto files = TRY(kiv::unreferencedUnpackedBlobsWithIncludeUnknown(db, includeUnknown));
+    if (!files.empty()) TRY(db.makeDurable());
+    return files;
+  });
+}
+
+Result<> BackupSetDB::deleteUnpackedBlobWithRelativePath(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) { return kiv::deleteUnpackedBlobWithRelativePath(db, relativePath); });
+}
+
+Result<> BackupSetDB::setUncommittedInvalid() {
+  return inTransaction(kiv::setUncommittedInvalid);
+}
+
+// --- Object locks ---
+
+Result<> BackupSetDB::updateLockedUntilForUnpackedBlobWithRelativePath(const std::string& relativePath, Date date) {
+  return inTransaction(
+      [&](Connection& db) { return kiv::updateLockedUntilForUnpackedBlobWithRelativePath(db, relativePath, date); });
+}
+
+}  // namespace kiv

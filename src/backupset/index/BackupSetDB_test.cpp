@@ -1,0 +1,177 @@
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <future>
+
+#include "backupset/index/TestIndex.h"
+
+// Counts how often SQLite waits for the disk.
+static std::atomic<int> syncs = 0;
+extern "C" int fdatasync(int descriptor) {
+  ++syncs;
+  return static_cast<int>(syscall(SYS_fdatasync, descriptor));
+}
+
+namespace kiv {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class BackupSetDBTest : public TestIndex {
+ protected:
+  void damage() const { std::ofstream(BackupSetDB::dbPath(cacheDir_)) << std::string(10'000, 'x'); }
+  bool marked() const { return BackupSetDB::recreatedAfterOpenErrorMarkerExists(cacheDir_); }
+  bool found(BackupSetDB& db, const std::string& identifier) const {
+    return db.blobLocForNewestValidPackedBlobWithBlobIdentifier(identifier, "STANDARD").value().has_value();
+  }
+};
+
+TEST_F(BackupSetDBTest, RemembersThatItIsComplete) {
+  EXPECT_FALSE(db_->isInitialized().value());
+  ASSERT_TRUE(db_->setInitialized());
+  db_.reset();
+  db_ = open().value();
+  EXPECT_TRUE(db_->isInitialized().value());
+}
+
+TEST_F(BackupSetDBTest, ReplacesADamagedFileAndSaysSo) {
+  ASSERT_TRUE(db_->setInitialized());
+  db_.reset();
+  damage();
+  db_ = open().value();
+  EXPECT_TRUE(db_->recreatedAfterOpenError());
+  EXPECT_TRUE(marked());
+  EXPECT_FALSE(db_->isInitialized().value());
+
+  db_.reset();
+  db_ = open().value();
+  EXPECT_FALSE(db_->recreatedAfterOpenError());
+  EXPECT_TRUE(marked());
+  BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir_);
+  EXPECT_FALSE(marked());
+}
+
+TEST_F(BackupSetDBTest, StartsAnewFromVersion1) {
+  ASSERT_TRUE(db_->setInitialized());
+  execute("UPDATE index_schema SET version = 1");
+  db_.reset();
+  db_ = open().value();
+  EXPECT_FALSE(db_->isInitialized().value());
+  EXPECT_FALSE(db_->recreatedAfterOpenError());
+  EXPECT_FALSE(marked());
+}
+
+TEST_F(BackupSetDBTest, KeepsWhatAnEmptyFileWouldNotMend) {
+  db_.reset();
+  std::filesystem::remove_all(cacheDir_);
+  std::filesystem::create_directories(cacheDir_ + "/backupset.db/in the way");
+  EXPECT_FALSE(open());
+  EXPECT_FALSE(marked());
+  EXPECT_TRUE(std::filesystem::exists(cacheDir_ + "/backupset.db/in the way"));
+}
+
+TEST_F(BackupSetDBTest, AFileInUseIsNeverDeleted) {
+  ASSERT_TRUE(db_->setInitialized());
+  EXPECT_FALSE(BackupSetDB::deleteFiles(cacheDir_));
+  execute("UPDATE index_schema SET version = 1");
+  EXPECT_FALSE(open());
+  execute("ALTER TABLE index_schema RENAME COLUMN version TO other");  // looks damaged
+  EXPECT_FALSE(open());
+  EXPECT_FALSE(marked());
+  EXPECT_TRUE(db_->isInitialized().value());
+
+  db_.reset();
+  EXPECT_TRUE(BackupSetDB::deleteFiles(cacheDir_));
+  EXPECT_TRUE(std::filesystem::is_empty(cacheDir_));
+  EXPECT_TRUE(BackupSetDB::deleteFiles(cacheDir_));
+}
+
+TEST_F(BackupSetDBTest, ManyMayOpenANewFileAtOnce) {
+  db_.reset();
+  ASSERT_TRUE(BackupSetDB::deleteFiles(cacheDir_));
+  std::vector<std::future<bool>> openings;
+  for (int i = 0; i < 8; ++i)
+    openings.push_back(std::async(std::launch::async, [&] {
+      const auto db = open();
+      return db && !(*db)->recreatedAfterOpenError() && (*db)->setInitialized();
+    }));
+  for (auto& opening : openings) EXPECT_TRUE(opening.get());
+  db_ = open().value();
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM initialized"), ElementsAre("8"));
+}
+
+TEST_F(BackupSetDBTest, OpensWhileAnotherInstanceWrites) {
+  const auto result = db_->inTransaction([&](Connection&) -> Result<> {
+    const auto other = TRY(open());
+    return other->isInitialized().value() ? fail("", 0, "") : Result<>();
+  });
+  EXPECT_TRUE(result);
+}
+
+// Blobs of a pack that is still in memory are found by this instance, and reach the file with the next transaction.
+TEST_F(BackupSetDBTest, BlobsOfOpenPacksWait) {
+  const auto other = open().value();
+  const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
+  ASSERT_TRUE(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack));
+  ASSERT_TRUE(db_->insertPackedBlobLoc(packed("b", "/p/1.pack", 10), pack));
+
+  const auto entry = db_->blobLocForNewestValidPackedBlobWithBlobIdentifier("b", "STANDARD").value();
+  ASSERT_TRUE(entry);
+  EXPECT_EQ(entry->blobLoc, packed("b", "/p/1.pack", 10));
+  EXPECT_FALSE(entry->packFileIsCommitted);
+  EXPECT_FALSE(db_->blobLocForNewestValidPackedBlobWithBlobIdentifier("b", "GLACIER").value());
+  EXPECT_FALSE(found(*other, "b"));
+
+  // A transaction that fails takes nothing away from them.
+  EXPECT_FALSE(db_->commitPackFileWithDbId(pack + 1, 20, {}, {}));
+  EXPECT_TRUE(found(*db_, "a"));
+  ASSERT_TRUE(db_->commitPackFileWithDbId(pack, 20, "md5:1", {}));
+  const auto stored = other->blobLocForNewestValidPackedBlobWithBlobIdentifier("b", "STANDARD").value();
+  ASSERT_TRUE(stored);
+  EXPECT_EQ(stored->blobLoc, packed("b", "/p/1.pack", 10));
+  EXPECT_TRUE(stored->packFileIsCommitted);
+  EXPECT_THAT(rows("SELECT blob_identifier, offset FROM packed_blobs"), ElementsAre("a|0", "b|10"));
+
+  EXPECT_FALSE(db_->insertPackedBlobLoc(packed("c", "/p/1.pack", 20), pack)) << "it is stored";
+}
+
+TEST_F(BackupSetDBTest, NotTooManyBlobsWait) {
+  const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
+  for (int i = 0; i < 10'000; ++i)
+    ASSERT_TRUE(db_->insertPackedBlobLoc(packed(std::to_string(i), "/p/1.pack", 10 * i), pack));
+  EXPECT_TRUE(found(*open().value(), "9000"));
+  for (int i = 0; i < 10'000; ++i) ASSERT_TRUE(found(*db_, std::to_string(i)));
+}
+
+// What is done next at the storage location relies on these, also after a power cut. A sync for all else would hold up
+// a first backup.
+TEST_F(BackupSetDBTest, WaitsForTheDiskOnlyWhereStorageReliesOnIt) {
+  const auto waits = [](const Result<>& result, int before) {
+    EXPECT_TRUE(result);
+    return syncs > before;
+  };
+  const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
+  BackupRecord record{.backupFolderUUID = "F", .backupPlanUUID = "P", .creationDate = Date()};
+  record.storageClass = "STANDARD";
+  record.node = std::make_shared<Node>();
+
+  EXPECT_FALSE(waits(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack), syncs));
+  EXPECT_FALSE(waits(db_->insertTree(Tree({}), packed("t", "/p/1.pack", 10), pack, "STANDARD"), syncs));
+  EXPECT_FALSE(waits(db_->insertValidUnpackedBlobLoc(standalone("u", "/u"), "STANDARD", {}, {}, {}), syncs));
+
+  EXPECT_TRUE(waits(db_->commitPackFileWithDbId(pack, 20, {}, {}), syncs));
+  EXPECT_TRUE(waits(db_->insertBackupRecord(record, {}), syncs));
+  EXPECT_TRUE(waits(db_->setValidForUnpackedBlobWithRelativePath(false, "/u"), syncs));
+  EXPECT_TRUE(waits(db_->deleteBackupRecordWithRelativePath(record.relativePath()), syncs));
+  EXPECT_TRUE(waits(db_->setInitialized(), syncs));
+  ASSERT_TRUE(db_->deleteTreesWithBlobLocs({packed("t", "/p/1.pack", 10)}));
+  ASSERT_TRUE(db_->deleteUnreferencedPackedBlobs());
+  const int before = syncs;
+  EXPECT_EQ(db_->unreferencedPackFilesWithIncludeUnknown(false).value().size(), 1U);
+  EXPECT_GT(syncs, before);
+}
+
+}  // namespace
+}  // namespace kiv

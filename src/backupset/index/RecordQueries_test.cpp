@@ -1,0 +1,76 @@
+#include "backupset/index/RecordQueries.h"
+
+#include "backupset/index/TestIndex.h"
+
+namespace kiv {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class RecordQueriesTest : public TestIndex {
+ protected:
+  void addRecords(const std::string& values) const {
+    execute(
+        "INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, unreadable, "
+        "contained_files_count, item_size) VALUES " +
+        values);
+  }
+};
+
+TEST_F(RecordQueriesTest, GivesAFoldersRecordsNewestFirst) {
+  addRecords(
+      "('f', 'complete1', 1, 1, 0, 1, 10), ('f', 'incomplete4', 4, 0, 0, 1, 10), ('f', 'unreadable5', 5, 0, 1, 0, 0), "
+      "('f', 'complete3', 3, 1, 0, 1, 10), ('f', 'incomplete2', 2, 0, 0, 1, 10), ('g', 'other6', 6, 1, 0, 1, 10)");
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", false).value(),
+              ElementsAre("incomplete4", "complete3", "incomplete2", "complete1"));
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", true).value(),
+              ElementsAre("unreadable5", "incomplete4", "complete3", "incomplete2", "complete1"));
+  EXPECT_THAT(db_->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("f", true).value(),
+              ElementsAre("unreadable5", "incomplete4", "incomplete2"));
+  EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("f", false).value(), "incomplete4");
+  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", false).value(), "complete3");
+  EXPECT_EQ(db_->inDatabase([](Connection& db) {
+                 return relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID(db, "f", true);
+               })
+                .value(),
+            "unreadable5");
+  EXPECT_EQ(db_->countOfUnreadableBackupRecords().value(), 1);
+
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("none", true).value(), IsEmpty());
+  EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("none", true).value(), std::nullopt);
+}
+
+TEST_F(RecordQueriesTest, AddsUpTheNewestCompleteRecordOfEachFolder) {
+  auto totals = db_->backupRecordTotals().value();
+  EXPECT_EQ(totals.backupRecordCount, 0);
+  EXPECT_EQ(totals.contents->totalSize, 0);
+
+  addRecords(
+      "('f', '1', 1, 1, 0, NULL, NULL), ('f', '2', 2, 1, 0, 3, 30), ('f', '3', 3, 0, 0, 9, 90), "
+      "('f', '4', 4, 1, 1, NULL, NULL), ('g', '5', 1, 1, 0, 4, 40)");
+  totals = db_->backupRecordTotals().value();
+  EXPECT_EQ(totals.backupRecordCount, 5);
+  EXPECT_EQ(totals.contents->containedFilesCount, 7);
+  EXPECT_EQ(totals.contents->totalSize, 70);
+
+  addRecords("('h', '6', 1, 1, 0, 1, NULL)");
+  totals = db_->backupRecordTotals().value();
+  EXPECT_EQ(totals.backupRecordCount, 6);
+  EXPECT_FALSE(totals.contents);
+}
+
+TEST_F(RecordQueriesTest, AddsUpWhatIsStored) {
+  EXPECT_EQ(db_->totalStoredBytes().value(), 0);
+  execute(R"(
+    INSERT INTO pack_files (relative_dir_id, filename, storage_class, committed, length) VALUES
+      (1, 'a', 'S', 1, 100), (1, 'b', 'T', 1, 20), (1, 'c', 'S', 0, NULL);
+    INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length) VALUES
+      (1, 'd', 'S', 'd', 3);)");
+  EXPECT_EQ(db_->totalStoredBytes().value(), 123);
+  EXPECT_EQ(db_->totalStoredBytesForStorageClass("S").value(), 103);
+  EXPECT_EQ(db_->totalStoredBytesForStorageClass("T").value(), 20);
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,249 @@
+#include "backupset/index/Schema.h"
+
+#include <fmt/format.h>
+
+#include <initializer_list>
+#include <vector>
+
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+namespace {
+
+// The tables as they were at first; upgradeFrom has the columns that came later. References are not enforced, and one
+// even names the wrong table. Other parts of the system read this file, and rely on the indexes.
+//
+// Rows of the six tables at the end say: this tree or record refers, under this name, to that tree or blob. blob_index
+// is the blob's place among those of the same name.
+constexpr std::string_view kTables[] = {
+    "CREATE TABLE IF NOT EXISTS initialized (id INTEGER PRIMARY KEY AUTOINCREMENT, value INTEGER NOT NULL)",
+
+    "CREATE TABLE IF NOT EXISTS relative_dirs (id INTEGER PRIMARY KEY AUTOINCREMENT, path TEXT NOT NULL UNIQUE)",
+
+    "CREATE TABLE IF NOT EXISTS unpacked_blobs ("
+    "id INTEGER PRIMARY KEY AUTOINCREMENT, relative_dir_id INTEGER NOT NULL, filename TEXT NOT NULL, "
+    "storage_class TEXT NOT NULL, blob_identifier TEXT NOT NULL, length INTEGER NOT NULL, "
+    "stretch_encryption_key INTEGER, compression_type INTEGER, item_checksum TEXT, "
+    "FOREIGN KEY (relative_dir_id) REFERENCES relative_dirs(id))",
+    "CREATE UNIQUE INDEX IF NOT EXISTS unpacked_blobs_unique ON unpacked_blobs (relative_dir_id, filename)",
+    "CREATE INDEX IF NOT EXISTS unpacked_blobs_identifier_storage_class "
+    "ON unpacked_blobs (blob_identifier, storage_class)",
+
+    "CREATE TABLE IF NOT EXISTS pack_files ("
+    "id INTEGER PRIMARY KEY AUTOINCREMENT, relative_dir_id INTEGER NOT NULL, filename TEXT NOT NULL, "
+    "storage_class TEXT NOT NULL, committed INTEGER NOT NULL, length INTEGER, item_checksum TEXT, "
+    "FOREIGN KEY (relative_dir_id) REFERENCES relative_dirs(id))",
+    "CREATE UNIQUE INDEX IF NOT EXISTS pack_files_blobs_unique ON pack_files (relative_dir_id, filename)",
+
+    "CREATE TABLE IF NOT EXISTS packed_blobs ("
+    "id INTEGER PRIMARY KEY AUTOINCREMENT, blob_identifier TEXT NOT NULL, pack_file_id INTEGER NOT NULL, "
+    "offset INTEGER NOT NULL, length INTEGER NOT NULL, stretch_encryption_key INTEGER NOT NULL, "
+    "compression_type INTEGER NOT NULL, backup_folder_uuid TEXT NOT NULL, "
+    "FOREIGN KEY (pack_file_id) REFERENCES pack_files(id))",
+    "CREATE UNIQUE INDEX IF NOT EXISTS packed_blobs_unique ON packed_blobs (pack_file_id, offset, length)",
+    "CREATE INDEX IF NOT EXISTS packed_blobs_blob_identifier ON packed_blobs (blob_identifier)",
+
+    "CREATE TABLE IF NOT EXISTS trees ("
+    "id INTEGER PRIMARY KEY AUTOINCREMENT, pack_file_id INTEGER NOT NULL, blob_identifier TEXT NOT NULL, "
+    "offset INTEGER NOT NULL, length INTEGER NOT NULL, backup_folder_uuid TEXT NOT NULL, "
+    "FOREIGN KEY (pack_file_id) REFERENCES pack_files(id))",
+    "CREATE UNIQUE INDEX IF NOT EXISTS trees_unique "
+    "ON trees (pack_file_id, blob_identifier, offset, length, backup_folder_uuid)",
+    "CREATE INDEX IF NOT EXISTS trees_blob_identifier ON trees (blob_identifier)",
+
+    "CREATE TABLE IF NOT EXISTS backup_records ("
+    "id INTEGER PRIMARY KEY AUTOINCREMENT, backup_folder_uuid TEXT NOT NULL, relative_path TEXT NOT NULL, "
+    "date_created DATETIME NOT NULL, is_complete INTEGER NOT NULL, item_checksum TEXT)",
+    "CREATE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records(relative_path)",
+
+    "CREATE TABLE IF NOT EXISTS names (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL UNIQUE)",
+
+    "CREATE TABLE IF NOT EXISTS tree_tree_refs ("
+    "referring_tree_id INTEGER REFERENCES trees(id), name_id INTEGER REFERENCES names(id), "
+    "referred_to_tree_id INTEGER REFERENCES trees(id), "
+    "PRIMARY KEY (referring_tree_id, name_id, referred_to_tree_id)) WITHOUT ROWID",
+    "CREATE INDEX IF NOT EXISTS ttr_referred_to_tree_id ON tree_tree_refs (referred_to_tree_id)",
+
+    "CREATE TABLE IF NOT EXISTS tree_unpacked_blob_refs ("
+    "referring_tree_id INTEGER REFERENCES trees(id), name_id INTEGER REFERENCES names(id), blob_index INTEGER, "
+    "referred_to_unpacked_blob_id INTEGER REFERENCES unpacked_blobs(id), "
+    "PRIMARY KEY (referring_tree_id, name_id, blob_index, referred_to_unpacked_blob_id)) WITHOUT ROWID",
+    "CREATE INDEX IF NOT EXISTS tubr_referred_to_blob_id ON tree_unpacked_blob_refs (referred_to_unpacked_blob_id)",
+
+    "CREATE TABLE IF NOT EXISTS tree_packed_blob_refs ("
+    "referring_tree_id INTEGER REFERENCES trees(id), name_id INTEGER REFERENCES names(id), blob_index INTEGER, "
+    "referred_to_packed_blob_id INTEGER REFERENCES packed_blobs(id), "
+    "PRIMARY KEY (referring_tree_id, name_id, blob_index, referred_to_packed_blob_id)) WITHOUT ROWID",
+    "CREATE INDEX IF NOT EXISTS tpbr_referred_to_blob_id ON tree_packed_blob_refs (referred_to_packed_blob_id)",
+
+    "CREATE TABLE IF NOT EXISTS backup_record_tree_refs ("
+    "backup_record_id INTEGER REFERENCES backup_records(id), referred_to_tree_id INTEGER REFERENCES trees(id), "
+    "PRIMARY KEY (backup_record_id, referred_to_tree_id)) WITHOUT ROWID",
+    "CREATE INDEX IF NOT EXISTS brtr_tree_id ON backup_record_tree_refs (referred_to_tree_id)",
+
+    "CREATE TABLE IF NOT EXISTS backup_record_unpacked_blob_refs ("
+    "backup_record_id INTEGER REFERENCES backup_records(id), name_id INTEGER REFERENCES names(id), "
+    "blob_index INTEGER, referred_to_unpacked_blob_id INTEGER REFERENCES unpacked_blobs(id), "
+    "PRIMARY KEY (backup_record_id, name_id, blob_index, referred_to_unpacked_blob_id)) WITHOUT ROWID",
+    "CREATE INDEX IF NOT EXISTS brubr_referred_to_blob_id "
+    "ON backup_record_unpacked_blob_refs (referred_to_unpacked_blob_id)",
+
+    "CREATE TABLE IF NOT EXISTS backup_record_packed_blob_refs ("
+    "backup_record_id INTEGER REFERENCES trees(id), name_id INTEGER REFERENCES names(id), "
+    "blob_index INTEGER, referred_to_packed_blob_id INTEGER REFERENCES packed_blobs(id), "
+    "PRIMARY KEY (backup_record_id, name_id, blob_index, referred_to_packed_blob_id)) WITHOUT ROWID",
+    "CREATE INDEX IF NOT EXISTS brpbr_referred_to_blob_id "
+    "ON backup_record_packed_blob_refs (referred_to_packed_blob_id)",
+};
+
+constexpr std::string_view kRecordReferences[] = {"backup_record_tree_refs", "backup_record_unpacked_blob_refs",
+                                                  "backup_record_packed_blob_refs"};
+
+template <class Statements>
+Result<> executeAll(Connection& db, const Statements& statements) {
+  for (const std::string_view sql : statements) TRY(db.execute(sql));
+  return {};
+}
+
+// Of each path the oldest row stays, with the references of all.
+Result<> deleteDuplicateBackupRecords(Connection& db) {
+  struct Duplicate {
+    int64_t id, stays;
+  };
+  std::vector<Duplicate> duplicates;
+  {
+    auto rows = TRY(db.query("SELECT id, relative_path FROM backup_records ORDER BY relative_path, id"));
+    std::optional<std::string> path;
+    int64_t first = 0;
+    while (TRY(rows.next())) {
+      if (path == rows.textView(1)) {
+        LOG_WARN("deleting duplicate backup record {}", *path);
+        duplicates.push_back({rows.integer(0), first});
+      } else {
+        path = rows.text(1);
+        first = rows.integer(0);
+      }
+    }
+  }
+  for (const auto& [id, stays] : duplicates) {
+    for (const auto table : kRecordReferences) {
+      TRY(db.execute(fmt::format("UPDATE OR IGNORE {} SET backup_record_id = ? WHERE backup_record_id = ?", table),
+                     stays, id));
+      TRY(db.execute(fmt::format("DELETE FROM {} WHERE backup_record_id = ?", table), id));
+    }
+    TRY(db.execute("DELETE FROM backup_records WHERE id = ?", id));
+  }
+  return {};
+}
+
+constexpr int64_t kCurrentVersion = 19;
+
+// Gives the next version. Version 1 is not known here: such a file is worthless.
+Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view storageLocationProviderType) {
+  const auto run = [&](std::initializer_list<std::string_view> statements) -> Result<int64_t> {
+    TRY(executeAll(db, statements));
+    return version + 1;
+  };
+  switch (version) {
+    case 0:
+      TRY(run({"CREATE TABLE IF NOT EXISTS index_schema (version INTEGER PRIMARY KEY)",
+               "INSERT INTO index_schema SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM index_schema)"}));
+      TRY(executeAll(db, kTables));
+      return 2;
+    case 2:
+      return run({"ALTER TABLE unpacked_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
+    case 3:
+      return run({"ALTER TABLE packed_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
+    case 4:
+      return run({"ALTER TABLE trees ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
+    case 5:
+      // These locations once gave other checksums.
+      if (storageLocationProviderType != "folder" && storageLocationProviderType != "sftp") return 6;
+      return run({"UPDATE unpacked_blobs SET item_checksum = NULL", "UPDATE pack_files SET item_checksum = NULL",
+                  "UPDATE backup_records SET item_checksum = NULL"});
+    case 6:
+      return run({"ALTER TABLE unpacked_blobs ADD COLUMN locked_until DATETIME"});
+    case 7:
+      return run({"ALTER TABLE pack_files ADD COLUMN locked_until DATETIME"});
+    case 8:
+      return run({"ALTER TABLE unpacked_blobs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0"});
+    case 9:
+      return run({"ALTER TABLE unpacked_blobs ADD COLUMN version_ids TEXT"});
+    case 10:
+      return run({"ALTER TABLE pack_files ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0"});
+    case 11:
+      return run({"ALTER TABLE pack_files ADD COLUMN version_ids TEXT"});
+    case 12:
+      return run({"ALTER TABLE pack_files ADD COLUMN is_large_pack INTEGER NOT NULL DEFAULT 0"});
+    case 13:
+      return run({"ALTER TABLE unpacked_blobs ADD COLUMN unknown INTEGER NOT NULL DEFAULT 0"});
+    case 14:
+      return run({"ALTER TABLE pack_files ADD COLUMN unknown INTEGER NOT NULL DEFAULT 0"});
+    case 15:
+      TRY(deleteDuplicateBackupRecords(db));
+      return 16;
+    case 16:
+      // Files have a plain index of this name, and keep it.
+      return run({"CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"});
+    case 17:
+      return run({"ALTER TABLE backup_records ADD COLUMN unreadable INTEGER NOT NULL DEFAULT 0"});
+    case 18:
+      return run({"ALTER TABLE backup_records ADD COLUMN contained_files_count INTEGER",
+                  "ALTER TABLE backup_records ADD COLUMN item_size INTEGER"});
+    default:
+      return fail(kBackupSetDBErrorDomain, -1, fmt::format("unknown schema version {}", version));
+  }
+}
+
+// Older files have indexes that other indexes make superfluous.
+Result<> dropRedundantIndexes(Database& database) {
+  std::vector<std::string> names;
+  TRY(database.inDatabase([&](Connection& db) -> Result<> {
+    auto rows =
+        TRY(db.query("SELECT name FROM sqlite_master WHERE type = 'index' AND name IN ('names_name', "
+                     "'packed_blobs_pack_file_id', 'trees_pack_file_id', 'ttr_referring_tree_id', "
+                     "'brtr_backup_record_id')"));
+    while (TRY(rows.next())) names.push_back(rows.text(0));
+    return {};
+  }));
+  for (const auto& name : names) {
+    LOG_INFO("dropping redundant index {} from {}", name, database.path());
+    TRY(database.inDatabase([&](Connection& db) { return db.execute("DROP INDEX IF EXISTS " + name); }));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<int64_t> schemaVersion(Connection& db) {
+  auto table = TRY(db.query("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'index_schema'"));
+  if (!TRY(table.next())) return 0;
+  auto row = TRY(db.query("SELECT version FROM index_schema"));
+  return TRY(row.next())
+  ? row.integer(0) : 0;
+}
+
+Result<> upgradeSchema(Database& database, std::string_view storageLocationProviderType) {
+  // The lock is taken only when there is something to do: a rebuild on another connection may hold it for hours.
+  int64_t version = TRY(database.inDatabase(schemaVersion));
+  if (version == 0) {
+    LOG_INFO("initializing backup set database");
+    TRY(database.inDatabase([](Connection& db) {
+      return executeAll(db, std::initializer_list<std::string_view>{"PRAGMA auto_vacuum = INCREMENTAL", "VACUUM"});
+    }));
+  }
+  while (version < kCurrentVersion) {
+    version = TRY(database.inTransaction([&](Connection& db) -> Result<int64_t> {
+      const int64_t current = TRY(schemaVersion(db));
+      if (current >= kCurrentVersion) return current;
+      const int64_t next = TRY(upgradeFrom(current, db, storageLocationProviderType));
+      TRY(db.execute("UPDATE index_schema SET version = ?", next));
+      return next;
+    }));
+    LOG_DEBUG("schema version updated to {}", version);
+  }
+  return dropRedundantIndexes(database);
+}
+
+}  // namespace kiv

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+#include "core/sqlite/Database.h"
+
+namespace kiv {
+
+inline constexpr std::string_view kBackupSetDBErrorDomain = "BackupSetDBErrorDomain";  // -2: there is no such row
+
+// Brings a file of any age, also an empty one, to the current tables, which Schema.cpp lists. Each step and its version
+// number are one transaction, so that an interrupted upgrade goes on where it stopped. A current file is only read.
+Result<> upgradeSchema(Database& database, std::string_view storageLocationProviderType);
+
+// 0 for an empty file.
+Result<int64_t> schemaVersion(Connection& db);
+
+}  // namespace kiv

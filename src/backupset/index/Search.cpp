@@ -1,0 +1,120 @@
+#include "backupset/index/Search.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <map>
+
+namespace kiv {
+
+namespace {
+
+// The way from a tree down to a hit, found from below.
+struct SearchResultBuilder {
+  int64_t topTreeId;
+  std::string relativePath;
+};
+
+// Enough for few statements, and few enough to keep in memory.
+constexpr size_t kEnough = 1000;
+
+// Entries of trees by what they refer to. By its first blob each file is found once.
+constexpr std::string_view kEntries[] = {
+    "SELECT referred_to_unpacked_blob_id, referring_tree_id, name_id FROM tree_unpacked_blob_refs "
+    "WHERE referred_to_unpacked_blob_id > ? AND blob_index = 0 ORDER BY referred_to_unpacked_blob_id",
+    "SELECT referred_to_packed_blob_id, referring_tree_id, name_id FROM tree_packed_blob_refs "
+    "WHERE referred_to_packed_blob_id > ? AND blob_index = 0 ORDER BY referred_to_packed_blob_id",
+    "SELECT referred_to_tree_id, referring_tree_id, name_id FROM tree_tree_refs "
+    "WHERE referred_to_tree_id > ? ORDER BY referred_to_tree_id",
+};
+
+struct Page {
+  std::vector<SearchResultBuilder> builders;
+  int64_t lastReferredToId;
+};
+
+// The next entries that have one of the names; all that refer to the same thing stay together. Looking the name up for
+// every entry would take ten times as long as this.
+Result<Page> matches(Connection& db, std::string_view entries, int64_t afterReferredToId,
+                     const std::vector<int64_t>& nameDbIds) {
+  Page page{.lastReferredToId = afterReferredToId};
+  auto entry = TRY(db.query(entries, afterReferredToId));
+  while (TRY(entry.next())) {
+    if (!std::ranges::binary_search(nameDbIds, entry.integer(2))) continue;
+    if (page.builders.size() >= kEnough && entry.integer(0) != page.lastReferredToId) break;
+    page.lastReferredToId = entry.integer(0);
+    auto name = TRY(db.query("SELECT name FROM names WHERE id = ?", entry.integer(2)));
+    if (TRY(name.next())) page.builders.push_back({entry.integer(1), "/" + name.text(0)});
+  }
+  return page;
+}
+
+struct Hit {
+  std::string backupRecordRelativePath;
+  std::string relativePath;
+};
+
+// Follows every way up to the records.
+Result<std::vector<Hit>> hits(Connection& db, SearchResultBuilder start) {
+  std::vector<Hit> hits;
+  std::vector<SearchResultBuilder> stack{std::move(start)};
+  while (!stack.empty()) {
+    const auto builder = std::move(stack.back());
+    stack.pop_back();
+    auto parents = TRY(allRows(db.query("SELECT ttr.referring_tree_id, names.name FROM tree_tree_refs ttr, names "
+                                        "WHERE ttr.referred_to_tree_id = ? AND names.id = ttr.name_id",
+                                        builder.topTreeId),
+                               [&](const Statement& row) {
+                                 return SearchResultBuilder{row.integer(0), "/" + row.text(1) + builder.relativePath};
+                               }));
+    if (!parents.empty()) {
+      std::ranges::move(parents, std::back_inserter(stack));
+      continue;
+    }
+    auto record =
+        TRY(db.query("SELECT br.relative_path FROM backup_records br, backup_record_tree_refs brtr "
+                     "WHERE brtr.referred_to_tree_id = ? AND br.id = brtr.backup_record_id",
+                     builder.topTreeId));
+    while (TRY(record.next())) hits.push_back({record.text(0), builder.relativePath});
+  }
+  return hits;
+}
+
+}  // namespace
+
+Result<> searchFor(BackupSetDB& index, const std::string& text, const RecordReader& recordReader,
+                   int64_t storageLocationDbId, BackupSetDBSearchDelegate& delegate) {
+  const auto nameDbIds = TRY(index.inDatabase([&](Connection& db) {
+    return allRows(db.query("SELECT id FROM names WHERE name LIKE ? AND name NOT LIKE '%/acl' "
+                            "AND name NOT LIKE '%/xattrs' ORDER BY id",
+                            "%" + text + "%"),
+                   [](const Statement& row) { return row.integer(0); });
+  }));
+  std::map<std::string, std::shared_ptr<const BackupRecord>> records;  // null: deleted since it was indexed
+  const auto report = [&](Hit hit) -> Result<> {
+    const auto [record, isNew] = records.try_emplace(hit.backupRecordRelativePath);
+    if (isNew) {
+      auto read = recordReader(record->first);
+      if (!read && !read.error().isNotFound()) return fail(read.error());
+      if (read) record->second = std::make_shared<const BackupRecord>(*std::move(read));
+    }
+    if (!record->second) return {};
+    return delegate.backupSetDBSearchResultFound({.backupRecord = record->second,
+                                                  .relativePath = std::move(hit.relativePath),
+                                                  .storageLocationDbId = storageLocationDbId});
+  };
+
+  for (const auto entries : kEntries) {
+    Page page{.lastReferredToId = std::numeric_limits<int64_t>::min()};
+    do {
+      page =
+          TRY(index.inDatabase([&](Connection& db) { return matches(db, entries, page.lastReferredToId, nameDbIds); }));
+      for (auto& builder : page.builders)
+        for (auto& hit : TRY(index.inDatabase([&](Connection& db) { return hits(db, std::move(builder)); })))
+          TRY(report(std::move(hit)));
+    } while (page.builders.size() >= kEnough);
+  }
+  return {};
+}
+
+}  // namespace kiv

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <vector>
+
+#include "backupset/format/BackupRecord.h"
+#include "backupset/format/Tree.h"
+#include "backupset/read/DBLStats.h"
+#include "core/sqlite/Database.h"
+
+// Trees and backup records, and the references from them to trees and blobs, which clean-up, object locks and search
+// walk. These run inside a block of BackupSetDB. Those that give a row id fail with -2 when there is no such row.
+namespace kiv {
+
+// What a tree or the root node of a record refers to, by row ids. A child's ACL and extended attributes are referred to
+// under its name followed by "/acl" and "/xattrs"; the root node's name is ".".
+struct References {
+  struct ToTree {
+    int64_t nameDbId;  // not kept for a record
+    int64_t treeDbId;
+  };
+  struct ToBlob {
+    int64_t nameDbId;
+    uint64_t index;
+    int64_t blobDbId;
+  };
+  std::vector<ToTree> trees;
+  std::vector<ToBlob> packedBlobs, unpackedBlobs;
+};
+
+// --- Finding; valid or not but for the third ---
+Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, DBLStats* stats = nullptr);
+Result<int64_t> dbIdForBackupRecordWithRelativePath(Connection& db, std::string_view relativePath);
+Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(Connection& db,
+                                                                           const std::string& blobIdentifier);
+
+Result<> setValidForTreeWithBlobLoc(Connection& db, bool valid, const BlobLoc& blobLoc);
+
+// --- Adding, in a transaction: a tree or record must not stay without its references ---
+// These two fail when something is not there. Standalone blobs are looked up in the storage class.
+Result<References> referencesOfTree(Connection& db, const Tree& tree, std::string_view storageClass);
+Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& record, const BlobLoc* kiv5TreeBlobLoc);
+
+// What the writer gives in place of a folder.
+inline constexpr std::string_view kUnusedFolderUUID = "unused";
+
+// A tree that is already there keeps the references it has.
+Result<int64_t> insertTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, int64_t packFileDbId,
+                                      std::string_view backupFolderUUID, const References& references);
+Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
+                                   const std::optional<std::string>& itemChecksum, const References& references);
+
+}  // namespace kiv

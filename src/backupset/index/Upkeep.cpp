@@ -1,0 +1,90 @@
+#include "backupset/index/Upkeep.h"
+
+#include <condition_variable>
+
+#include "backupset/index/Schema.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+Result<int64_t> pragma(Connection& db, std::string_view name) {
+  auto row = TRY(db.query(fmt::format("PRAGMA {}", name)));
+  if (TRY(row.next())) return row.integer(0);
+  return fail(kBackupSetDBErrorDomain, -1, fmt::format("PRAGMA {} returned no value", name));
+}
+
+}  // namespace
+
+Result<int64_t> cacheSize(Connection& db) {
+  return pragma(db, "cache_size");
+}
+
+Result<> setCacheSize(Connection& db, int64_t size) {
+  TRY(db.execute(fmt::format("PRAGMA cache_size = {}", size)));
+  return {};
+}
+
+Result<int64_t> dataVersion(Connection& db) {
+  return pragma(db, "data_version");
+}
+
+Result<PageStatistics> pageStatistics(Connection& db) {
+  PageStatistics statistics;
+  statistics.pageSize = TRY(pragma(db, "page_size"));
+  statistics.pageCount = TRY(pragma(db, "page_count"));
+  statistics.freePageCount = TRY(pragma(db, "freelist_count"));
+  statistics.autoVacuum = static_cast<int32_t>(TRY(pragma(db, "auto_vacuum")));
+  return statistics;
+}
+
+Result<> incrementalVacuumInChunksOfPages(BackupSetDB& index, uint64_t pages, const std::function<bool()>& shouldStop) {
+  auto before = TRY(index.inDatabase(pageStatistics));
+  while (true) {
+    if (shouldStop && shouldStop()) {
+      LOG_INFO("incremental vacuum of {} stopped early", index.path());
+      break;
+    }
+    const auto after = TRY(index.inDatabase([&](Connection& db) -> Result<PageStatistics> {
+      TRY(db.execute(fmt::format("PRAGMA incremental_vacuum({})", pages)));
+      return pageStatistics(db);
+    }));
+    // A file with another kind of auto-vacuum keeps its free pages.
+    if (after.freePageCount == 0 || after.pageCount >= before.pageCount) break;
+    before = after;
+  }
+  checkpointAndTruncateWAL(index);
+  return {};
+}
+
+Result<> vacuumAndEnableIncrementalAutoVacuum(BackupSetDB& index, const std::function<bool()>& shouldStop) {
+  TRY(index.inDatabase([&](Connection& db) -> Result<> {
+    TRY(db.execute("PRAGMA auto_vacuum = INCREMENTAL"));
+    std::jthread watch;
+    if (shouldStop)
+      watch = std::jthread([&](const std::stop_token& ended) {
+        std::mutex mutex;
+        std::condition_variable_any end;
+        std::unique_lock lock(mutex);
+        while (!end.wait_for(lock, ended, 1s, [&] { return ended.stop_requested(); }))
+          if (shouldStop()) index.interrupt();
+      });
+    TRY(db.execute("VACUUM"));
+    return {};
+  }));
+  checkpointAndTruncateWAL(index);
+  return {};
+}
+
+void checkpointAndTruncateWAL(BackupSetDB& index) {
+  const auto done = index.inDatabase([](Connection& db) { return db.checkpoint(); });
+  if (!done)
+    LOG_WARN("error checkpointing {}: {}", index.path(), done.error());
+  else if (!*done)
+    LOG_INFO("WAL checkpoint of {} was busy; the WAL will be truncated later", index.path());
+}
+
+}  // namespace kiv

@@ -1,0 +1,154 @@
+#include "backupset/read/BackupRecordReader.h"
+
+#include <charconv>
+#include <ranges>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/CachedFile.h"
+#include "core/base/ZoLog.h"
+#include "core/codec/LZ4Compressor.h"
+
+namespace kiv {
+
+// --- Listing ---
+
+static Result<ItemsByName> itemsInDirectory(const StorageLocationFS& slfs, const std::string& directory,
+                                            OpDelegate* opDelegate) {
+  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
+  if (!items && items.error().isNotFound()) return ItemsByName();
+  return items;
+}
+
+// Network drives put directories of their own beside ours.
+static Result<std::vector<std::string>> subdirectories(const StorageLocationFS& slfs, const std::string& directory,
+                                                       OpDelegate* opDelegate) {
+  const auto items = TRY(itemsInDirectory(slfs, directory, opDelegate));
+  std::vector<std::string> names;
+  for (const auto& [name, item] : items)
+    if (item.isDirectory && name != "@eaDir") names.push_back(name);
+  return names;
+}
+
+// The digits of the path after "backuprecords/" are the seconds since 1970: "00170/0000000.backuprecord". Other systems
+// leave files of their own in these directories.
+static std::optional<Date> creationDate(const std::string& subdirectory, std::string_view name) {
+  constexpr std::string_view kExtension = ".backuprecord";
+  if (!name.ends_with(kExtension)) return {};
+  const std::string digits = subdirectory + std::string(name.substr(0, name.size() - kExtension.size()));
+  uint64_t seconds = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), seconds);
+  if (error != std::errc() || end != digits.data() + digits.size()) return {};
+  return dateFromSeconds(static_cast<double>(seconds));
+}
+
+Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUID, OpDelegate* opDelegate,
+                                              const Visit& visit) const {
+  const std::string directory = BackupSetPaths(backupSetUUID_).backupRecords(backupFolderUUID);
+  const auto names = TRY(subdirectories(slfs_, directory, opDelegate));
+  for (const auto& subdirectory : names | std::views::reverse) {
+    const auto files = TRY(itemsInDirectory(slfs_, directory + "/" + subdirectory, opDelegate));
+    for (const auto& name : files | std::views::keys | std::views::reverse) {
+      const std::string relativePath = fmt::format("{}/{}/{}", directory, subdirectory, name);
+      const auto created = creationDate(subdirectory, name);
+      if (!created)
+        LOG_ERROR("cannot parse backup record create time: {}", relativePath);
+      else if (!TRY(visit(relativePath, *created)))
+        return {};
+    }
+  }
+  return {};
+}
+
+Result<std::vector<std::string>> BackupRecordReader::backupFolderUUIDs(OpDelegate* opDelegate) const {
+  return subdirectories(slfs_, BackupSetPaths(backupSetUUID_).backupFolders(), opDelegate);
+}
+
+Result<std::vector<std::string>> BackupRecordReader::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
+    const std::string& backupFolderUUID, OpDelegate* opDelegate) const {
+  std::vector<std::string> paths;
+  TRY(visitRecordFiles(backupFolderUUID, opDelegate, [&](const std::string& relativePath, Date) -> Result<bool> {
+    paths.push_back(relativePath);
+    return true;
+  }));
+  return paths;
+}
+
+// --- Reading ---
+
+Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std::string& relativePath,
+                                                                      bool includeErrors,
+                                                                      OpDelegate* opDelegate) const {
+  CachedFile file(slfs_, backupSetUUID_, relativePath);
+  // Nothing when it is encrypted and we have no keys, which no other copy would change.
+  auto record =
+      TRY(file.read(opDelegate, [&](const CachedFile::Content& content) -> Result<std::optional<BackupRecord>> {
+        Bytes bytes = TRY(content.all());
+        if (decryptor_) {
+          auto decrypted = decryptor_->decrypt(bytes, true);
+          if (!decrypted)
+            return fail(
+                errorDomain, -1,
+                fmt::format("Error decrypting backup record {}: {}", relativePath, decrypted.error().description()));
+          bytes = *std::move(decrypted);
+        } else if (textOf(bytes).starts_with(envelope::kMagic)) {
+          return std::nullopt;
+        }
+        const Bytes text = TRY(LZ4Compressor::lz4Inflate(bytes));
+        const Json json = TRY(json::parse(text));
+        return BackupRecord::fromJSON(json, includeErrors);
+      }));
+  if (!record) return fail(errorDomain, KeySet::kWrongPassword, "no encryption password given");
+  return *std::move(record);
+}
+
+Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsForBackupFolderUUID(
+    const std::string& backupFolderUUID, bool includeErrors, std::optional<Date> startDate, size_t limit,
+    OpDelegate* opDelegate) const {
+  Page page;
+  TRY(visitRecordFiles(
+      backupFolderUUID, opDelegate, [&](const std::string& relativePath, Date created) -> Result<bool> {
+        if (startDate && created > *startDate) return true;
+        if (limit > 0 && page.backupRecords.size() == limit) {
+          page.nextStartDate = created;
+          return false;
+        }
+        BackupRecord record = TRY(backupRecordWithRelativePath(relativePath, includeErrors, opDelegate));
+        page.backupRecords.push_back(std::move(record));
+        return true;
+      }));
+  return page;
+}
+
+Result<BackupRecord> BackupRecordReader::latest(const std::string& backupFolderUUID, bool onlyComplete,
+                                                OpDelegate* opDelegate) const {
+  std::optional<BackupRecord> found;
+  TRY(visitRecordFiles(backupFolderUUID, opDelegate, [&](const std::string& relativePath, Date) -> Result<bool> {
+    BackupRecord record = TRY(backupRecordWithRelativePath(relativePath, false, opDelegate));
+    if (!onlyComplete || record.isComplete) found = std::move(record);
+    return !found;
+  }));
+  if (found) return *std::move(found);
+  return fail(errorDomain, -2, fmt::format("no {}backup record found", onlyComplete ? "complete " : ""));
+}
+
+Result<BackupRecord> BackupRecordReader::latestBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
+                                                                               OpDelegate* opDelegate) const {
+  return latest(backupFolderUUID, false, opDelegate);
+}
+
+Result<BackupRecord> BackupRecordReader::latestCompleteBackupRecordForBackupFolderUUID(
+    const std::string& backupFolderUUID, OpDelegate* opDelegate) const {
+  return latest(backupFolderUUID, true, opDelegate);
+}
+
+Result<Json> BackupRecordReader::backupPlanJSONFromLatestBackupRecord(OpDelegate* opDelegate) const {
+  const auto folders = TRY(backupFolderUUIDs(opDelegate));
+  for (const auto& backupFolderUUID : folders) {
+    auto record = latestBackupRecordForBackupFolderUUID(backupFolderUUID, opDelegate);
+    if (!record && record.error().code() != -2) return fail(record.error());
+    if (record && !record->backupPlanJSON.is_null()) return std::move(record->backupPlanJSON);
+  }
+  return fail(errorDomain, -2, "no backup plan JSON found for backup set " + backupSetUUID_);
+}
+
+}  // namespace kiv

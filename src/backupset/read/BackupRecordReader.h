@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "backupset/format/BackupRecord.h"
+#include "core/crypto/Decryptor.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// Finds and reads the backup records of one backup set. Every record read is kept on this computer.
+// Never changes; any thread may use it.
+class BackupRecordReader final {
+ public:
+  static constexpr std::string_view errorDomain = "BackupRecordReaderErrorDomain";
+
+  // No decryptor for a backup set that is not encrypted. All must outlive the reader.
+  BackupRecordReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor)
+      : slfs_(slfs), backupSetUUID_(std::move(backupSetUUID)), decryptor_(decryptor) {}
+
+  Result<BackupRecord> backupRecordWithRelativePath(const std::string& relativePath, bool includeErrors,
+                                                    OpDelegate* opDelegate) const;
+
+  struct Page {
+    std::vector<BackupRecord> backupRecords;  // newest first
+    std::optional<Date> nextStartDate;        // of the next page, if there is more
+  };
+  // From the start date back, if there is one. A limit of 0 is none. A record that can't be read fails the whole.
+  Result<Page> reverseChronoBackupRecordsForBackupFolderUUID(const std::string& backupFolderUUID, bool includeErrors,
+                                                             std::optional<Date> startDate, size_t limit,
+                                                             OpDelegate* opDelegate) const;
+  // These two without errors. No such record is -2.
+  Result<BackupRecord> latestBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
+                                                             OpDelegate* opDelegate) const;
+  Result<BackupRecord> latestCompleteBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
+                                                                     OpDelegate* opDelegate) const;
+  // The plan as the newest record of some folder has it; -2 when there is none.
+  Result<Json> backupPlanJSONFromLatestBackupRecord(OpDelegate* opDelegate) const;
+
+  // What the storage location lists.
+  Result<std::vector<std::string>> backupFolderUUIDs(OpDelegate* opDelegate) const;
+  Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
+      const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
+
+ private:
+  using Visit = std::function<Result<bool>(const std::string& relativePath, Date created)>;
+  // Newest first, until the visitor answers false.
+  Result<> visitRecordFiles(const std::string& backupFolderUUID, OpDelegate* opDelegate, const Visit& visit) const;
+  Result<BackupRecord> latest(const std::string& backupFolderUUID, bool onlyComplete, OpDelegate* opDelegate) const;
+
+  const StorageLocationFS& slfs_;
+  const std::string backupSetUUID_;
+  const Decryptor* const decryptor_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "backupset/format/Tree.h"
+#include "backupset/read/BlobReader.h"
+#include "backupset/read/CachedFile.h"
+
+namespace kiv {
+
+// Reads the objects of a backup set by their locations. One serves all workers of a job; the buffers belong to each.
+//
+// Packs of small objects are kept on this computer, where the storage location wants that. The last few stay open, and
+// each is downloaded once, whoever needs it.
+class BlobLocReader final {
+ public:
+  static constexpr std::string_view errorDomain = "BlobLocReaderErrorDomain";
+
+  // No decryptor for a backup set that is not encrypted. All must outlive the reader.
+  // `packWasDownloaded` may be absent; it is called from any thread.
+  BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor,
+                std::function<void()> packWasDownloaded = {});
+
+  // The plaintext lies in one of the buffers, and stays there until that is used again.
+  Result<ByteView> readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
+                            OpDelegate* opDelegate);
+  Result<Tree> treeWithBlobLoc(const BlobLoc& blobLoc, BufferSet& buffers, OpDelegate* opDelegate);
+
+  // For as long as an index is rebuilt; then null again.
+  void setLoaderStats(DBLStats* stats) { loaderStats_ = stats; }
+
+ private:
+  template <class Use>
+  std::invoke_result_t<Use, ByteView> read(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
+                                           OpDelegate* opDelegate, Use use);
+  Result<> readFromStorage(const BlobLoc& blobLoc, Buffer& into, DataTransferDelegate* dtd, OpDelegate* opDelegate);
+  std::shared_ptr<CachedFile> pack(const std::string& relativePath);
+
+  const StorageLocationFS& slfs_;
+  const std::string backupSetUUID_;
+  const BlobReader blobReader_;
+  const std::function<void()> packWasDownloaded_;
+  std::atomic<DBLStats*> loaderStats_ = nullptr;
+
+  std::mutex mutex_;                                // guards packs_
+  std::vector<std::shared_ptr<CachedFile>> packs_;  // the last used ones, newest first
+};
+
+}  // namespace kiv

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/crypto/Decryptor.h"
+#include "core/io/Buffer.h"
+
+namespace kiv {
+
+// Turns the stored bytes of one object back into its plaintext. Any thread may use it; the buffers belong to the
+// caller.
+class BlobReader final {
+ public:
+  // No decryptor for a backup set that is not encrypted. It must outlive the reader.
+  explicit BlobReader(const Decryptor* decryptor) : decryptor_(decryptor) {}
+
+  // Takes the first bytes of the encryptedCompressedBuffer. The plaintext lies in one of the buffers, and stays there
+  // until that is used again.
+  Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
+                                                 bool stretchEncryptionKey, int32_t compressionType) const;
+
+ private:
+  const Decryptor* decryptor_;
+};
+
+}  // namespace kiv

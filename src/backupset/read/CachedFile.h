@@ -1,0 +1,92 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <type_traits>
+
+#include "backupset/read/DBLStats.h"
+#include "core/io/Descriptor.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// One file of a backup set, and the copy of it that this computer keeps:
+//
+//   {application support}/cache.noindex/backups/{storage location}/{backup set}/files{relative path}
+//
+// The copy may go or be damaged at any time, and on a full disk there is none: the storage location has the file.
+// Any thread may use an object, and any number of objects may stand for one file. It keeps the copy open once read, and
+// must not outlive the storage location.
+class CachedFile final {
+ public:
+  // Called after each download, on the thread that did it: with the length, and when it began.
+  using DidFetch = std::function<void(uint64_t length, DBLStats::Start start)>;
+
+  CachedFile(const StorageLocationFS& slfs, const std::string& backupSetUUID, std::string relativePath,
+             DidFetch didFetch = {});
+
+  const std::string& relativePath() const { return relativePath_; }
+
+  // The bytes of the file, in the copy or in memory.
+  class Content {
+   public:
+    uint64_t length() const { return length_; }
+    Result<> readExactly(uint64_t offset, ByteSpan into) const;
+    Result<Bytes> all() const;
+
+   private:
+    friend CachedFile;
+    Descriptor copy_;
+    Bytes bytes_;  // when there is no copy
+    uint64_t length_ = 0;
+    bool fetched_ = false;  // just now, not found on the disk
+  };
+
+  // Makes something of the file, a Result: use(const Content&). Downloads the file when there is no copy; and once more
+  // when the copy turns out to be of no use, so do everything in there that can tell.
+  template <class Use>
+  std::invoke_result_t<Use, const Content&> read(OpDelegate* opDelegate, Use&& use) {
+    const auto content = TRY(open(nullptr, opDelegate));
+    auto result = use(*content);
+    if (result || content->fetched_) return result;
+    logDamage(result.error());
+    const auto fetched = TRY(open(content.get(), opDelegate));
+    return use(*fetched);
+  }
+
+  // What the storage location has now. Replaces the copy.
+  Result<Bytes> fetch(OpDelegate* opDelegate);
+  // Stores the file, and keeps a copy.
+  Result<> writeData(ByteView data, std::optional<Date> lockUntil, OpDelegate* opDelegate);
+  // For what the caller has stored itself. Afterwards there is this copy or none.
+  void keepCopy(ByteView data);
+  void removeCachedFile();
+
+  static std::string backupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
+  static std::string cacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
+  // These move the directory aside first, so that its place is free at once. There may be none.
+  static Result<> removeCacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
+  static Result<> removeBackupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
+  static Result<> removeCacheDirAtPath(const std::string& path);
+
+ private:
+  // Anything but the content that proved useless, which may be none.
+  Result<std::shared_ptr<const Content>> open(const Content* useless, OpDelegate* opDelegate);
+  std::shared_ptr<Content> openCopy() const;  // null when there is none
+  bool takeEarlierCopy() const;
+  void logDamage(const Error& error) const;
+
+  const StorageLocationFS& slfs_;
+  const std::string relativePath_;
+  const DidFetch didFetch_;
+  std::string copyPath_;         // empty for a path that would lead out of the cache
+  std::string earlierCopyPath_;  // where the previous release kept it
+
+  std::mutex mutex_;  // guards content_, and is held during a download: whoever else wants the file waits for it
+  std::shared_ptr<const Content> content_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "core/crypto/KeySet.h"
+#include "storage/Secret.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// Opens the key set of an encrypted backup set, for everybody who needs it. Costs up to half a second: once per job.
+//
+// Tries in turn what this computer knows of the plan, if there still is one: its key, the key that an unfinished
+// password change left beside it, the one of the management service, stored passwords; and last the password that the
+// user has given, if any. The key that opens the set becomes the plan's.
+//
+// A set without a key-set file is -2. When nothing opens the set, the first failure is told; -46 when there was nothing
+// to try.
+Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,
+                              std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
+                              const std::optional<std::string>& givenPassword = {});
+
+}  // namespace kiv

@@ -1,0 +1,51 @@
+#include "backupset/read/PlanKeySet.h"
+
+#include "backupset/read/TestLocation.h"
+#include "core/base/KivAgentConstants.h"
+
+namespace kiv {
+namespace {
+
+class PlanKeySetTest : public TestLocation {
+ protected:
+  Result<KeySet> open(int64_t planDbId, const std::optional<std::string>& givenPassword = {}) {
+    return openPlanKeySet(slfs_, uuid_, planDbId, secrets_, nullptr, givenPassword);
+  }
+  const LocalKeyCryptor cryptor_ = LocalKeyCryptor::open(kTestRoot.directory).value();
+  const SecretStore secrets_{cryptor_, kTestRoot.directory};
+};
+
+TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
+  EXPECT_EQ(open(1).error().code(), -2) << "no key set";
+  const SecretBytes key = KeySet::deriveEncryptionKeyWithRandomSalt("password");
+  const SecretBytes otherKey = KeySet::deriveEncryptionKeyWithRandomSalt("earlier password");
+  const KeySet keySet = KeySet::withRandomKeys(key);
+  fs_->files[at("encryptedkeyset.dat")] = keySet.encryptedRepresentation().value();
+
+  const auto saveKey = [&](Secret secret) { ASSERT_TRUE(secrets_.saveKey(secret, key)); };
+  const auto savePassword = [&](Secret secret) { ASSERT_TRUE(secrets_.save(secret, "password")); };
+  // Each plan has one thing that opens the set. In the place of its key some have an earlier one.
+  saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(1));
+  saveKey(Secret::nextDerivedEncryptionKeyForBackupPlanDbId(2));
+  saveKey(Secret::proDerivedEncryptionKeyForBackupPlanDbId(3));
+  savePassword(Secret::keySetPasswordForBackupPlanDbId(4));
+  savePassword(Secret::encryptionPasswordForBackupPlanDbId(5));
+  for (int64_t plan : {2, 4})
+    ASSERT_TRUE(secrets_.saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(plan), otherKey));
+  for (int64_t plan = 1; plan <= 6; ++plan) {
+    const auto opened = open(plan, plan == 6 ? std::optional("password") : std::nullopt);
+    ASSERT_TRUE(opened) << plan;
+    EXPECT_EQ(opened->encryptionKey(), keySet.encryptionKey());
+    EXPECT_EQ(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(plan)), key) << plan;
+  }
+
+  EXPECT_TRUE(openPlanKeySet(slfs_, uuid_, {}, secrets_, nullptr, "password"));
+  EXPECT_EQ(openPlanKeySet(slfs_, uuid_, {}, secrets_, nullptr).error().code(), -46);
+  EXPECT_EQ(open(7, "wrong").error().description(), "incorrect password");
+  ASSERT_TRUE(secrets_.saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(7), otherKey));
+  EXPECT_TRUE(open(7, "wrong").error().description().starts_with("salt")) << "the first failure";
+  EXPECT_EQ(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(7)), otherKey);
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,124 @@
+#include "backupset/write/BackupSetInitializer.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "backupset/format/BackupConfig.h"
+#include "backupset/read/CachedFile.h"
+#include "backupset/read/PlanKeySet.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "platform/Computer.h"
+
+namespace kiv {
+
+BackupSetInitializer::BackupSetInitializer(BackupPlan backupPlan, const StorageLocationFS& slfs,
+                                           const SecretStore& secrets, std::optional<Date> retainUntil)
+    : backupPlan_(std::move(backupPlan)),
+      slfs_(slfs),
+      secrets_(secrets),
+      retainUntil_(retainUntil),
+      paths_(backupPlan_.planUUID) {}
+
+Result<BackupPlan> BackupSetInitializer::initializeBackupSet(PlanStore& plans, OpDelegate* opDelegate) {
+  TRY(list(opDelegate));
+  if (itemsByName_.empty() && backupPlan_.backupSetIsInitialized)
+    return fail(errorDomain, -1, fmt::format("Backup set directory {} is missing or empty", backupPlan_.planUUID));
+
+  if (backupPlan_.isEncrypted) TRY(initializeKeySet(opDelegate));
+  TRY(initializeFile(paths_.backupFoldersJSON(), paths_.newBackupFolders(), opDelegate));
+  const BackupConfig config{.computerName = Computer::name(),
+                            .backupName = backupPlan_.name.value_or(""),
+                            .isEncrypted = backupPlan_.isEncrypted};
+  TRY(initializeFile(paths_.backupConfig(), config.toJSON(), opDelegate));
+  TRY(waitForListing(opDelegate));
+
+  if (backupPlan_.backupSetIsInitialized) return backupPlan_;
+  LOG_DEBUG("updating BackupPlan in DB to set backupSetIsInitialized to true");
+  backupPlan_.backupSetIsInitialized = true;
+  backupPlan_ = TRY(plans.saveBackupPlan(backupPlan_));
+  return backupPlan_;
+}
+
+Result<> BackupSetInitializer::list(OpDelegate* opDelegate) {
+  auto items = slfs_.itemsByNameInDirectoryWithRelativePath(paths_.directory(), opDelegate);
+  if (!items && !items.error().isNotFound()) return fail(items.error());
+  itemsByName_ = items ? *std::move(items) : ItemsByName();
+  return {};
+}
+
+// --- Keys ---
+
+// A secret that was never stored is no failure.
+template <class Value>
+static Result<std::optional<Value>> ifStored(Result<Value> secret) {
+  if (secret) return *std::move(secret);
+  if (secret.error().isErrorWithDomain(SecretStore::errorDomain, -2)) return std::nullopt;
+  return fail(secret.error());
+}
+
+Result<> BackupSetInitializer::initializeKeySet(OpDelegate* opDelegate) {
+  const int64_t planDbId = backupPlan_.planDbId.value_or(0);
+  auto newKey = TRY(ifStored(secrets_.loadKey(Secret::proDerivedEncryptionKeyForBackupPlanDbId(planDbId))));
+  const auto password = TRY(ifStored(secrets_.load(Secret::encryptionPasswordForBackupPlanDbId(planDbId))));
+
+  if (itemsByName_.contains(lastPathComponent(paths_.keySet()))) {
+    KeySet keySet = TRY(openPlanKeySet(slfs_, backupPlan_.planUUID, backupPlan_.planDbId, secrets_, opDelegate));
+    const SecretBytes oldKey = keySet.derivedEncryptionKey();
+    if (newKey)
+      keySet.setDerivedEncryptionKey(*std::move(newKey));
+    else if (password)
+      keySet.setDerivedEncryptionKeyUsingEncryptionPassword(*password);
+    if (keySet.derivedEncryptionKey() == oldKey) return {};
+    LOG_INFO("encryption password has changed; re-encrypting encryptedkeyset.dat with the new password");
+    return writeKeySet(keySet, opDelegate);
+  }
+
+  if (backupPlan_.backupSetIsInitialized)
+    return fail(errorDomain, -1, fmt::format("Backup set encryption data file {} is missing", paths_.keySet()));
+  if (!newKey && password) newKey = KeySet::deriveEncryptionKeyWithRandomSalt(*password);
+  if (!newKey) return fail(errorDomain, -1, "Backup plan has no encryption key");
+  return writeKeySet(KeySet::withRandomKeys(*std::move(newKey)), opDelegate);
+}
+
+// If this ends half way, the key or password that it came from still opens the set.
+Result<> BackupSetInitializer::writeKeySet(const KeySet& keySet, OpDelegate* opDelegate) {
+  const Bytes file = TRY(keySet.encryptedRepresentation());
+  TRY(write(paths_.keySet(), file, opDelegate));
+  TRY(slfs_.createFile(file, paths_.keySetCopy(now()), {}, retainUntil_, nullptr, opDelegate));
+  return secrets_.saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(backupPlan_.planDbId.value_or(0)),
+                          keySet.derivedEncryptionKey());
+}
+
+// --- Files ---
+
+Result<> BackupSetInitializer::initializeFile(const std::string& relativePath, const Json& content,
+                                              OpDelegate* opDelegate) {
+  const std::string name = lastPathComponent(relativePath);
+  if (itemsByName_.contains(name)) return {};
+  if (backupPlan_.backupSetIsInitialized)
+    return fail(errorDomain, -1, fmt::format("Backup configuration file '{}' is missing", name));
+  return write(relativePath, bytesOf(json::writeIndented(content)), opDelegate);
+}
+
+Result<> BackupSetInitializer::write(const std::string& relativePath, ByteView data, OpDelegate* opDelegate) {
+  LOG_DEBUG("writing {}", relativePath);
+  TRY(CachedFile(slfs_, backupPlan_.planUUID, relativePath).writeData(data, retainUntil_, opDelegate));
+  writtenNames_.push_back(lastPathComponent(relativePath));
+  return {};
+}
+
+// Some storage locations take a moment to list new files.
+Result<> BackupSetInitializer::waitForListing(OpDelegate* opDelegate) {
+  if (writtenNames_.empty()) return {};
+  const auto isListed = [&](const std::string& name) { return itemsByName_.contains(name); };
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  while (true) {
+    TRY(list(opDelegate));
+    if (std::ranges::all_of(writtenNames_, isListed) || std::chrono::steady_clock::now() >= end) return {};
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  }
+}
+
+}  // namespace kiv

@@ -1,0 +1,185 @@
+#include "backupset/write/BackupSetWriter.h"
+
+#include "backupset/format/BackupConfig.h"
+#include "backupset/read/CachedFile.h"
+#include "core/base/ZoLog.h"
+#include "core/codec/LZ4Compressor.h"
+#include "core/crypto/Encoding.h"
+
+namespace kiv {
+
+// By the length of the plaintext.
+static constexpr uint64_t kLongestPackedBlob = 20'000'000, kLongestSmallBlob = 256'000;
+
+BackupSetWriter::BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan& backupPlan,
+                                 const Encryptor* encryptor, const Decryptor* decryptor, int32_t blobIdentifierType,
+                                 BackupSetIndex& index, bool validate)
+    : slfs_(slfs),
+      planUUID_(backupPlan.planUUID),
+      paths_(planUUID_),
+      locksObjects_(backupPlan.objectLockDays.has_value()),
+      encryptor_(encryptor),
+      decryptor_(decryptor),
+      blobIdentifierType_(blobIdentifierType),
+      index_(index),
+      validate_(validate),
+      blobLocReader_(slfs, planUUID_, decryptor) {
+  for (const auto& [uuid, folderPlan] : backupPlan.backupFolderPlansByUUID)
+    packSetWritersByBackupFolderUUID_.try_emplace(uuid, planUUID_, folderPlan.blobStorageClass.value_or("STANDARD"),
+                                                  slfs_, index_);
+}
+
+Result<PackSetWriter*> BackupSetWriter::packSetWriter(const std::string& backupFolderUUID) {
+  const auto found = packSetWritersByBackupFolderUUID_.find(backupFolderUUID);
+  if (found == packSetWritersByBackupFolderUUID_.end())
+    return fail(errorDomain, -1, "backup folder is not in the backup plan: " + backupFolderUUID);
+  return &found->second;
+}
+
+Result<ByteView> BackupSetWriter::storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys) const {
+  const uint64_t compressed = TRY(LZ4Compressor::lz4Deflate(plaintext, buffers.compressedBuffer));
+  const ByteView object = buffers.compressedBuffer.first(compressed);
+  if (!encryptor_) return object;
+  Buffer& into = buffers.encryptedCompressedBuffer;
+  const uint64_t encrypted =
+      TRY(keys ? encryptor_->encrypt(object, *keys, into, true) : encryptor_->encrypt(object, into, true));
+  return into.first(encrypted);
+}
+
+Result<std::string> BackupSetWriter::blobIdentifierForBytes(ByteView bytes) const {
+  if (blobIdentifierType_ != BackupConfig::kSHA1 && blobIdentifierType_ != BackupConfig::kSHA256)
+    return fail(errorDomain, -1, "unknown blob identifier type");
+  const auto kind = blobIdentifierType_ == BackupConfig::kSHA1 ? Digest::Kind::sha1 : Digest::Kind::sha256;
+  return hexStringWithData(Digest::of(kind, {encryptor_ ? ByteView(encryptor_->blobIdSalt()) : ByteView(), bytes}));
+}
+
+// --- Blobs ---
+
+Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::string_view blobDescription,
+                                                          const std::string& backupFolderUUID, BufferSet& buffers,
+                                                          const UploadOptions& options) {
+  PackSetWriter& folder = *TRY(packSetWriter(backupFolderUUID));
+  std::optional<ByteView> object;
+  if (hasVersionOneKeys()) object = TRY(storedForm(blob, buffers));  // their blobs are named by what is stored
+  const std::string identifier = TRY(blobIdentifierForBytes(object.value_or(blob)));
+
+  PutBlob result;
+  if (auto existing = TRY(existingBlob(identifier, blob, folder.storageClass(), buffers, options.opDelegate))) {
+    LOG_DEBUG("repo already contains blob {} ({}) for {}", identifier, folder.storageClass(), blobDescription);
+    result.blobLoc = *std::move(existing);
+  } else {
+    if (!object) object = TRY(storedForm(blob, buffers));
+    if (blob.size() > kLongestPackedBlob)
+      result.blobLoc = TRY(putStandaloneBlob(*object, identifier, folder.storageClass(), options));
+    else
+      result.blobLoc = TRY(folder.addLZ4CompressedBlob(*object, blob.size() > kLongestSmallBlob, identifier, options));
+    result.uploaded = true;
+  }
+  TRY(shouldContinue(options.opDelegate));
+  return result;
+}
+
+Result<BlobLoc> BackupSetWriter::putStandaloneBlob(ByteView object, const std::string& blobIdentifier,
+                                                   const std::string& storageClass, const UploadOptions& options) {
+  const auto directory = paths_.objects(storageClass);
+  if (!directory) return fail(errorDomain, -1, "unknown storage class: " + storageClass);
+  BlobLoc blobLoc{.blobIdentifier = blobIdentifier,
+                  .relativePath = BackupSetPaths::object(*directory, blobIdentifier),
+                  .length = object.size()};
+  const auto lockUntil = options.lockUntil();
+  const Item item =
+      TRY(slfs_.createFile(object, *blobLoc.relativePath, storageClass, lockUntil, options.dtd, options.opDelegate));
+  LOG_DEBUG("uploaded blob {} ({}) to {}", blobIdentifier, storageClass, *blobLoc.relativePath);
+  TRY(index_.insertValidUnpackedBlobLoc(blobLoc, storageClass, item.checksum, lockUntil, item.versionIds));
+  return blobLoc;
+}
+
+// A copy that the set has and that may be relied on.
+Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& blobIdentifier, ByteView blob,
+                                                             const std::string& storageClass, BufferSet& buffers,
+                                                             OpDelegate* opDelegate) {
+  const auto isGood = [&](const BlobLoc& blobLoc, const std::optional<std::string>& itemChecksum) -> Result<bool> {
+    if (validateBlobLoc(blobLoc, blob, storageClass, itemChecksum, buffers, opDelegate)) return true;
+    TRY(shouldContinue(opDelegate));  // a stopped check says nothing about the object
+    LOG_INFO("replacing invalid object {}", blobLoc.description());
+    return false;
+  };
+
+  if (const auto packed = TRY(index_.blobLocForNewestValidPackedBlobWithBlobIdentifier(blobIdentifier, storageClass))) {
+    // What is not stored yet is still in memory, as it was put there.
+    if (!validate_ || !packed->packFileIsCommitted || TRY(isGood(packed->blobLoc, {}))) return packed->blobLoc;
+    TRY(index_.setValidForPackedBlobDbId(false, packed->packedBlobDbId));
+    return std::nullopt;
+  }
+
+  const auto entry = TRY(index_.validUnpackedBlobWithBlobIdentifier(blobIdentifier, storageClass));
+  if (!entry) return std::nullopt;
+  // Of some objects only a listing has told. Such a one may be what this writer would make of the blob.
+  const bool isKnown = entry->stretchEncryptionKey && entry->compressionType;
+  if (!isKnown && TRY(lengthOfStoredForm(blob, buffers)) != entry->length) return std::nullopt;
+  const BlobLoc blobLoc{.blobIdentifier = blobIdentifier,
+                        .relativePath = entry->relativePath,
+                        .length = entry->length,
+                        .stretchEncryptionKey = !isKnown || *entry->stretchEncryptionKey,
+                        .compressionType = isKnown ? *entry->compressionType : BlobLoc::kLZ4};
+  if (isKnown && !validate_) return blobLoc;
+  if (!TRY(isGood(blobLoc, entry->itemChecksum))) {
+    TRY(index_.setValidForUnpackedBlobDbId(false, entry->unpackedBlobDbId));
+    return std::nullopt;
+  }
+  if (!isKnown) TRY(index_.updateUnpackedBlobWithDbId(entry->unpackedBlobDbId, true, BlobLoc::kLZ4, false));
+  return blobLoc;
+}
+
+// --- Trees ---
+
+Result<BlobLoc> BackupSetWriter::putTree(const Tree& tree, const std::string& backupFolderUUID, BufferSet& buffers,
+                                         const UploadOptions& options) {
+  PackSetWriter& folder = *TRY(packSetWriter(backupFolderUUID));
+  Bytes bytes;
+  TRY(tree.writeToData(bytes));
+  const std::string identifier = TRY(blobIdentifierForBytes(bytes));
+  auto blobLoc = TRY(existingTree(identifier, buffers, options.opDelegate));
+  if (!blobLoc) {
+    const ByteView object = TRY(storedForm(bytes, buffers));
+    blobLoc = TRY(folder.addLZ4CompressedTree(tree, object, identifier, options));
+  }
+  TRY(shouldContinue(options.opDelegate));
+  return *std::move(blobLoc);
+}
+
+Result<std::optional<BlobLoc>> BackupSetWriter::existingTree(const std::string& blobIdentifier, BufferSet& buffers,
+                                                             OpDelegate* opDelegate) {
+  auto blobLoc = TRY(index_.blobLocForNewestValidTreeWithBlobIdentifier(blobIdentifier));
+  if (!blobLoc || !validate_) return blobLoc;
+  for (auto& [uuid, folder] : packSetWritersByBackupFolderUUID_)
+    if (folder.holdsPack(*blobLoc->relativePath)) return blobLoc;
+  const auto valid = readBack(*blobLoc, true, buffers, opDelegate);
+  if (valid) return blobLoc;
+  TRY(shouldContinue(opDelegate));
+  LOG_INFO("replacing invalid tree {}: {}", blobLoc->description(), valid.error());
+  if (const auto marked = index_.setValidForTreeWithBlobLoc(false, *blobLoc); !marked)
+    LOG_ERROR("error setting tree valid=false: {}", marked.error());
+  return std::nullopt;
+}
+
+// --- Records ---
+
+Result<> BackupSetWriter::putBackupRecord(const BackupRecord& record, const UploadOptions& options) {
+  PackSetWriter& own = *TRY(packSetWriter(record.backupFolderUUID));
+  // What a record reaches may lie in any folder's packs, since each content is stored once.
+  for (auto& [uuid, folder] : packSetWritersByBackupFolderUUID_)
+    if (&folder != &own) TRY(folder.commitPackFiles(options));
+  TRY(own.commitPackFiles(options));
+
+  Bytes object = TRY(LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))));
+  if (encryptor_) object = TRY(encryptor_->encrypt(object, true));
+  const std::string relativePath = record.relativePath();
+  indexHasAllRecords_ = false;
+  const Item item = TRY(slfs_.createFile(object, relativePath, {}, options.lockUntil(), nullptr, options.opDelegate));
+  TRY(index_.insertBackupRecord(record, item.checksum));
+  CachedFile(slfs_, planUUID_, relativePath).keepCopy(object);
+  return {};
+}
+
+}  // namespace kiv

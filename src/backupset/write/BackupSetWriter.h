@@ -1,0 +1,116 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "backupset/read/BlobLocReader.h"
+#include "backupset/write/BackupSetIndex.h"
+#include "backupset/write/PackSetWriter.h"
+#include "core/crypto/Decryptor.h"
+#include "core/crypto/Digest.h"
+#include "core/crypto/Encryptor.h"
+#include "model/BackupPlan.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// Puts objects into a backup set, each content once, and removes what no record needs any more. Made for one job, and
+// ends before all that it was given. Workers may call it at the same time, each with its own buffers; the operations
+// that remove are for one thread.
+//
+// What an earlier writer left in the index without storing it must have been marked invalid before the first put.
+class BackupSetWriter final {
+ public:
+  static constexpr std::string_view errorDomain = "BackupSetWriterErrorDomain";
+
+  // No encryptor and decryptor for a backup set that is not encrypted. The type of the blob identifiers is that of the
+  // set's BackupConfig. When validating, a stored copy is read back before it is used again.
+  BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan& backupPlan, const Encryptor* encryptor,
+                  const Decryptor* decryptor, int32_t blobIdentifierType, BackupSetIndex& index, bool validate);
+
+  // --- Storing ---
+
+  struct PutBlob {
+    BlobLoc blobLoc;
+    bool uploaded = false;  // false: the set had it
+  };
+  // The blob may lie in the plaintext buffer. The description is for the log.
+  Result<PutBlob> putBlob(ByteView blob, std::string_view blobDescription, const std::string& backupFolderUUID,
+                          BufferSet& buffers, const UploadOptions& options);
+  Result<BlobLoc> putTree(const Tree& tree, const std::string& backupFolderUUID, BufferSet& buffers,
+                          const UploadOptions& options);
+  // Stores all that was put before, of every folder, and then the record.
+  Result<> putBackupRecord(const BackupRecord& record, const UploadOptions& options);
+
+  // --- Removing (BackupSetWriterRemoval.cpp) ---
+
+  // A record that is locked stays listed, which is no failure.
+  Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
+
+  using WriteLine = std::function<void(const std::string& line)>;
+  // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many
+  // iterations; 0 is never. Writes lines for the job's activity log, if there is one. While the index doesn't know what
+  // some record needs, it removes nothing, and says so there.
+  Result<> deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
+                                  int64_t iterationsBetweenSleeps);
+  // Whether it was empty and is gone.
+  Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
+  Result<uint64_t> totalStoredBytes() { return index_.totalStoredBytes(); }
+
+ private:
+  // What is stored for a plaintext. Lies in one of the buffers. With the keys of an existing object, the same bytes
+  // again.
+  Result<ByteView> storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys = nullptr) const;
+  Result<std::string> blobIdentifierForBytes(ByteView bytes) const;
+  bool hasVersionOneKeys() const { return encryptor_ && encryptor_->keySet().encryptionVersion() == 1; }
+  Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);
+
+  Result<std::optional<BlobLoc>> existingBlob(const std::string& blobIdentifier, ByteView blob,
+                                              const std::string& storageClass, BufferSet& buffers,
+                                              OpDelegate* opDelegate);
+  Result<BlobLoc> putStandaloneBlob(ByteView object, const std::string& blobIdentifier, const std::string& storageClass,
+                                    const UploadOptions& options);
+  Result<std::optional<BlobLoc>> existingTree(const std::string& blobIdentifier, BufferSet& buffers,
+                                              OpDelegate* opDelegate);
+
+  // --- Validating (BackupSetWriterValidation.cpp) ---
+
+  // Whether a stored blob is good; the error says what is wrong.
+  Result<> validateBlobLoc(const BlobLoc& blobLoc, ByteView blob, const std::string& storageClass,
+                           const std::optional<std::string>& itemChecksum, BufferSet& buffers, OpDelegate* opDelegate);
+  Result<> compareChecksum(Digest::Kind kind, std::string_view itemChecksum, const BlobLoc& blobLoc, ByteView blob,
+                           BufferSet& buffers, OpDelegate* opDelegate) const;
+  Result<> readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers, OpDelegate* opDelegate);
+  Result<uint64_t> lengthOfStoredForm(ByteView blob, BufferSet& buffers) const;
+
+  // --- Removing ---
+
+  static constexpr std::string_view kBackupRecord = "backup record";
+  // The value is the refusal, if the file is locked and stays; nothing when it is gone.
+  Result<std::optional<Error>> removeFile(std::string_view what, const std::string& relativePath,
+                                          const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
+  void removeCachedFile(const std::string& relativePath) const;
+  Result<bool> enterMissingRecords(OpDelegate* opDelegate);
+  Result<> deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate, int64_t iterationsBetweenSleeps);
+  Result<> deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine, OpDelegate* opDelegate);
+  Result<> deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate);
+
+  const StorageLocationFS& slfs_;
+  const std::string planUUID_;
+  const BackupSetPaths paths_;
+  const bool locksObjects_;
+  const Encryptor* const encryptor_;
+  const Decryptor* const decryptor_;
+  const int32_t blobIdentifierType_;
+  BackupSetIndex& index_;
+  const bool validate_;
+  BlobLocReader blobLocReader_;
+  std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
+  std::atomic<bool> indexHasAllRecords_ = false;                           // as far as this writer knows
+};
+
+}  // namespace kiv

@@ -1,0 +1,252 @@
+#include <chrono>
+#include <thread>
+#include <unordered_set>
+
+#include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/CachedFile.h"
+#include "backupset/write/BackupSetWriter.h"
+#include "core/base/DateFormats.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+
+// Removes records, and what no record reaches. The index says what that is. A file goes before its row, so that a
+// removal that was interrupted or failed is tried again.
+namespace kiv {
+
+void BackupSetWriter::removeCachedFile(const std::string& relativePath) const {
+  CachedFile(slfs_, planUUID_, relativePath).removeCachedFile();
+}
+
+Result<std::optional<Error>> BackupSetWriter::removeFile(std::string_view what, const std::string& relativePath,
+                                                         const std::optional<std::string>& versionIds,
+                                                         OpDelegate* opDelegate) const {
+  const auto removed = slfs_.removeFileAtRelativePath(relativePath, versionIds, opDelegate);
+  if (removed) return std::nullopt;
+  const Error& error = removed.error();
+  if (error.isNotFound()) {
+    LOG_DEBUG("remove {}: not found", relativePath);
+    return std::nullopt;
+  }
+  // Older locks than those of the plan may hold anything but records, which are not removed while they are locked.
+  const auto status = error.integer("HTTPStatusCode");
+  const bool isRecord = what == kBackupRecord;
+  const bool isS3Refusal = error.isErrorWithDomain("S3ServiceErrorDomain", -51002) && (status == 403 || status == 400);
+  if (isS3Refusal && (locksObjects_ || !isRecord)) {
+    LOG_INFO("remove {} {}: access denied ({})", what, relativePath,
+             isRecord ? "object lock enabled" : "possibly because it's locked");
+    return error;
+  }
+  if (error.isErrorWithDomain("GoogleCloudStorageErrorDomain", -12) && locksObjects_) {
+    LOG_INFO("remove {} {}: access denied (GCS retention policy enabled)", what, relativePath);
+    return error;
+  }
+  return fail(error);
+}
+
+// --- Records ---
+
+Result<> BackupSetWriter::deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate) {
+  LOG_DEBUG("deleting backup record: {}", relativePath);
+  const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
+  if (refusal) return {};  // it is still there for whoever lists the set, so its data must stay as well
+  const auto deleted = index_.deleteBackupRecordWithRelativePath(relativePath);
+  if (!deleted && !deleted.error().isNotFound()) return deleted;
+  removeCachedFile(relativePath);
+  return {};
+}
+
+// A crash between a record's upload and its row leaves a record that the index lacks. These are entered. The answer is
+// whether the index then knows what every record needs.
+Result<bool> BackupSetWriter::enterMissingRecords(OpDelegate* opDelegate) {
+  if (TRY(index_.countOfUnreadableBackupRecords()) > 0) return false;
+  if (indexHasAllRecords_) return true;
+  const BackupRecordReader reader(slfs_, planUUID_, decryptor_);
+  const auto folders = TRY(reader.backupFolderUUIDs(opDelegate));
+  for (const auto& folder : folders) {
+    const auto known = TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, true));
+    const std::unordered_set<std::string> knownPaths(known.begin(), known.end());
+    const auto stored = TRY(reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, opDelegate));
+    for (const auto& relativePath : stored) {
+      if (knownPaths.contains(relativePath)) continue;
+      LOG_INFO("the index lacks backup record {}", relativePath);
+      const BackupRecord record = TRY(reader.backupRecordWithRelativePath(relativePath, false, opDelegate));
+      if (!record.node) return false;  // of an earlier format
+      const auto inserted = index_.insertBackupRecord(record, {});
+      if (!inserted && inserted.error().code() == BackupSetIndex::kUnknownObject) return false;
+      TRY(inserted);
+    }
+  }
+  indexHasAllRecords_ = true;
+  return true;
+}
+
+// --- Unreferenced data ---
+
+Result<> BackupSetWriter::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
+                                                 OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
+  const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
+  if (!TRY(enterMissingRecords(opDelegate))) {
+    line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
+    return {};
+  }
+  TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
+  TRY(index_.deleteUnreferencedPackedBlobs());
+  TRY(deleteUnreferencedPackFiles(deleteUnknownObjects, line, opDelegate));
+  return deleteUnreferencedUnpackedBlobs(deleteUnknownObjects, opDelegate);
+}
+
+Result<> BackupSetWriter::deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate,
+                                                  int64_t iterationsBetweenSleeps) {
+  constexpr int kBatch = 10'000;
+  constexpr auto kProgressInterval = std::chrono::minutes(5);
+  size_t deletedTrees = 0;
+  const auto deleteTrees = [&]() -> Result<> {
+    size_t deletedInPass = 0;
+    int64_t belowTreeDbId = INT64_MAX;
+    auto lastProgress = std::chrono::steady_clock::now();
+    for (int64_t iteration = 0;; ++iteration) {
+      if (iterationsBetweenSleeps > 0 && iteration > 0 && iteration % iterationsBetweenSleeps == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      TRY(shouldContinue(opDelegate));
+      const auto trees = TRY(index_.unreferencedTreeBlobLocsBelowTreeDbId(belowTreeDbId, kBatch));
+      if (trees.blobLocs.empty()) {
+        if (deletedInPass == 0) return {};
+        // Their children may be unreferenced now.
+        LOG_INFO("unreferenced tree pass deleted {} tree(s); starting another pass", deletedInPass);
+        deletedInPass = 0;
+        belowTreeDbId = INT64_MAX;
+        continue;
+      }
+      LOG_DEBUG("deleting {} unreferenced tree BlobLoc(s)", trees.blobLocs.size());
+      TRY(index_.deleteTreesWithBlobLocs(trees.blobLocs));
+      belowTreeDbId = trees.highestTreeDbId;
+      deletedInPass += trees.blobLocs.size();
+      deletedTrees += trees.blobLocs.size();
+      if (std::chrono::steady_clock::now() - lastProgress > kProgressInterval) {
+        writeLine(
+            fmt::format("Removing unreferenced data: removed {:L} unreferenced folder listings so far", deletedTrees));
+        lastProgress = std::chrono::steady_clock::now();
+      }
+    }
+  };
+  auto result = deleteTrees();
+  if (deletedTrees > 0)
+    writeLine(fmt::format("Removing unreferenced data: removed {:L} unreferenced folder listings", deletedTrees));
+  return result;
+}
+
+Result<> BackupSetWriter::deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine,
+                                                      OpDelegate* opDelegate) {
+  const auto packFiles = TRY(index_.unreferencedPackFilesWithIncludeUnknown(includeUnknown));
+  LOG_DEBUG("deleting {} unreferenced pack file(s)", packFiles.size());
+  if (!packFiles.empty())
+    writeLine(fmt::format("Removing unreferenced data: deleting {} unreferenced pack file(s)", packFiles.size()));
+  for (const auto& [relativePath, versionIds] : packFiles) {
+    TRY(shouldContinue(opDelegate));
+    TRY(removeFile("unreferenced pack file", relativePath, versionIds, opDelegate));
+    TRY(index_.deletePackFileWithRelativePath(relativePath));
+    removeCachedFile(relativePath);
+
+    // Earlier releases wrote an index beside each pack.
+    constexpr std::string_view kExtension = ".pack";
+    if (!relativePath.ends_with(kExtension)) continue;
+    const std::string indexPath = relativePath.substr(0, relativePath.size() - kExtension.size()) + ".index";
+    const auto removed = slfs_.removeFileAtRelativePath(indexPath, {}, opDelegate);
+    if (!removed && !removed.error().isNotFound())
+      LOG_INFO("failed to delete pack index {}: {}", indexPath, removed.error());
+    removeCachedFile(indexPath);
+  }
+  return {};
+}
+
+// The end of a lock, from the text of a refusal: "... until 2024-05-06T07:08:09.123Z ..."
+static std::optional<Date> retentionDate(const Error& refusal) {
+  const std::string text = refusal.text("errorMessage").value_or(refusal.description());
+  constexpr std::string_view kUntil = "until ";
+  for (size_t at = text.find(kUntil); at != text.npos; at = text.find(kUntil, at)) {
+    at += kUntil.size();
+    std::string date = text.substr(at, text.find_first_not_of("0123456789-:.+TZ", at) - at);
+    if (date.ends_with('.')) date.pop_back();  // the end of the sentence
+    if (const auto parsed = RFC3339DateParser::parseDateString(date)) return parsed;
+  }
+  return {};
+}
+
+Result<> BackupSetWriter::deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate) {
+  const auto blobs = TRY(index_.unreferencedUnpackedBlobsWithIncludeUnknown(includeUnknown));
+  LOG_DEBUG("deleting {} unreferenced unpacked blob(s)", blobs.size());
+  for (const auto& [relativePath, versionIds] : blobs) {
+    TRY(shouldContinue(opDelegate));
+    // From here on nobody may use it again, whatever interrupts this.
+    TRY(index_.setValidForUnpackedBlobWithRelativePath(false, relativePath));
+    const auto refusal = TRY(removeFile("unreferenced unpacked blob", relativePath, versionIds, opDelegate));
+    if (!refusal) {
+      TRY(index_.deleteUnpackedBlobWithRelativePath(relativePath));
+      continue;
+    }
+    TRY(index_.setValidForUnpackedBlobWithRelativePath(true, relativePath));
+    const auto date = retentionDate(*refusal);
+    if (!date) continue;
+    if (const auto updated = index_.updateLockedUntilForUnpackedBlobWithRelativePath(relativePath, *date); !updated)
+      LOG_INFO("failed to update locked_until for unpacked blob {}: {}", relativePath, updated.error());
+  }
+  return {};
+}
+
+// --- Folders ---
+
+Result<bool> BackupSetWriter::deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate) {
+  if (!TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true)).empty()) {
+    LOG_INFO("found backup records for {} in the database; not attempting to delete the folder", backupFolderUUID);
+    return false;
+  }
+  // Some providers know no empty directories, and answer that they are missing.
+  const auto itemsIn = [&](const std::string& directory) -> Result<ItemsByName> {
+    auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
+    if (!items && items.error().isNotFound()) return ItemsByName();
+    return items;
+  };
+  const auto removeDirectory = [&](const std::string& directory) -> Result<> {
+    auto removed = slfs_.removeDirectoryAtRelativePath(directory, opDelegate);
+    if (!removed && removed.error().isNotFound()) return {};
+    return removed;
+  };
+
+  const std::string recordsDirectory = paths_.backupRecords(backupFolderUUID);
+  const auto items = TRY(itemsIn(recordsDirectory));
+  size_t left = 0;
+  for (const auto& [name, item] : items) {
+    const std::string path = stringByAppendingPathComponent(recordsDirectory, name);
+    if (item.isDirectory) {
+      if (TRY(itemsIn(path)).empty()) {
+        LOG_DEBUG("deleting empty backup record dir {}", path);
+        TRY(removeDirectory(path));
+      } else {
+        ++left;
+      }
+    } else if (name == ".DS_Store") {
+      ++left;
+      if (const auto removed = slfs_.removeFileAtRelativePath(path, {}, opDelegate); !removed)
+        LOG_INFO("failed to delete .DS_Store file {}: {}", path, removed.error());
+    } else {
+      return fail(errorDomain, -1, "unexpected file " + path);
+    }
+  }
+  if (left > 0) {
+    LOG_DEBUG("not deleting non-empty backup folder {} -- contains {} backuprecords directories", backupFolderUUID,
+              left);
+    return false;
+  }
+
+  LOG_DEBUG("backup records folder {} is empty; deleting", recordsDirectory);
+  TRY(removeDirectory(recordsDirectory));
+  const std::string infoPath = paths_.backupFolderInfo(backupFolderUUID);
+  if (const auto removed = slfs_.removeFileAtRelativePath(infoPath, {}, opDelegate); !removed)
+    LOG_INFO("failed to delete unused backupfolder.json file {}: {}", infoPath, removed.error());
+  LOG_INFO("deleting empty backup folder {}", backupFolderUUID);
+  if (const auto removed = removeDirectory(paths_.backupFolder(backupFolderUUID)); !removed)
+    LOG_INFO("failed to delete unused backup folder dir {}: {}", backupFolderUUID, removed.error());
+  return true;
+}
+
+}  // namespace kiv

@@ -1,0 +1,80 @@
+#include "backupset/write/BackupSetWriter.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Encoding.h"
+
+// Checks stored objects before they are used again. This works in the validation set of the caller's buffers, since the
+// others may hold what is to be stored.
+namespace kiv {
+
+static BufferSet& validationSet(BufferSet& buffers) {
+  if (!buffers.validationBufferSet) buffers.validationBufferSet = std::make_unique<BufferSet>("validation");
+  return *buffers.validationBufferSet;
+}
+
+// Of a checksum that can be computed here.
+static std::optional<Digest::Kind> checksumKind(const std::string& itemChecksum) {
+  if (itemChecksum.starts_with("md5:")) return Digest::Kind::md5;
+  if (itemChecksum.starts_with("sha1:")) return Digest::Kind::sha1;
+  return {};
+}
+
+Result<uint64_t> BackupSetWriter::lengthOfStoredForm(ByteView blob, BufferSet& buffers) const {
+  const ByteView object = TRY(storedForm(blob, validationSet(buffers)));
+  return object.size();
+}
+
+Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob, const std::string& storageClass,
+                                          const std::optional<std::string>& itemChecksum, BufferSet& buffers,
+                                          OpDelegate* opDelegate) {
+  // A provider's checksum spares reading the object, if this writer would make the same bytes of the blob. Folders and
+  // SFTP servers keep none.
+  std::optional<Digest::Kind> kind;
+  if (itemChecksum && blobLoc.compressionType == BlobLoc::kLZ4 && blobLoc.stretchEncryptionKey &&
+      slfs_.slfsType() != StorageLocationFS::kFolder && slfs_.slfsType() != StorageLocationFS::kSFTP) {
+    kind = checksumKind(*itemChecksum);
+    if (!kind) LOG_WARN("unknown item checksum type for {}: {}", blobLoc.blobIdentifier, *itemChecksum);
+  }
+  // Reading an archived object takes hours, and costs.
+  const bool isArchived = storageClass == "GLACIER" || storageClass == "DEEP_ARCHIVE";
+  if (isArchived && (!kind || encryptor_)) return {};
+
+  auto valid = kind ? compareChecksum(*kind, *itemChecksum, blobLoc, blob, buffers, opDelegate)
+                    : readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
+  if (!valid) LOG_ERROR("validation failed for {}: {}", blobLoc.description(), valid.error());
+  return valid;
+}
+
+Result<> BackupSetWriter::compareChecksum(Digest::Kind kind, std::string_view itemChecksum, const BlobLoc& blobLoc,
+                                          ByteView blob, BufferSet& buffers, OpDelegate* opDelegate) const {
+  std::optional<ObjectKeys> keys;
+  if (encryptor_ && !hasVersionOneKeys()) {
+    std::array<uint8_t, encryptedBlobHeaderLength> header;
+    const uint64_t count = TRY(slfs_.readContentsOfRange(ByteRange{blobLoc.offset, header.size()},
+                                                         *blobLoc.relativePath, header, nullptr, opDelegate));
+    if (count < header.size())
+      return fail(
+          errorDomain, -1,
+          fmt::format("failed to read {} bytes from {} (received {})", header.size(), *blobLoc.relativePath, count));
+    keys = TRY(decryptor_->objectKeys(header));
+  }
+  const ByteView object = TRY(storedForm(blob, validationSet(buffers), keys ? &*keys : nullptr));
+  const std::string checksum = hexStringWithData(Digest::of(kind, {object}));
+  if (equalIgnoringCase(checksum, itemChecksum.substr(itemChecksum.find(':') + 1))) return {};
+  return fail(errorDomain, -1, "Incorrect checksum");
+}
+
+Result<> BackupSetWriter::readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers,
+                                   OpDelegate* opDelegate) {
+  // The copy that counts is the one in the storage location. Of large packs the reader never keeps another.
+  BlobLoc stored = blobLoc;
+  stored.isLargePack = true;
+  BufferSet& own = validationSet(buffers);
+  const ByteView plaintext = TRY(blobLocReader_.readBlob(stored, own, nullptr, opDelegate));
+  const ByteView named = isNamedByPlaintext ? plaintext : own.encryptedCompressedBuffer.first(blobLoc.length);
+  const std::string identifier = TRY(blobIdentifierForBytes(named));
+  if (identifier == blobLoc.blobIdentifier) return {};
+  return fail(errorDomain, -1, "Incorrect checksum");
+}
+
+}  // namespace kiv

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "core/io/Buffer.h"
+#include "core/io/BufferedInputStream.h"
+
+namespace kiv {
+
+// Cuts one file's contents into the blobs that are stored. Belongs to one worker. Reads exactly the file size it was
+// made with; a file that ends before that fails with -4.
+class Chunker {
+ public:
+  Chunker(InputStream& inputStream, uint64_t fileSize) : stream_(inputStream), fileSize_(fileSize) {}
+  virtual ~Chunker() = default;
+
+  virtual std::string_view chunkerName() const = 0;
+  bool hasMoreChunks() const { return chunkedBytes_ < fileSize_; }
+  // Puts the next chunk at the start of the buffer; the answer is its length.
+  virtual Result<uint64_t> readChunkIntoBuffer(Buffer& buffer) = 0;
+
+ protected:
+  SimpleBufferedInputStream stream_;
+  const uint64_t fileSize_;
+  uint64_t chunkedBytes_ = 0;
+};
+
+// The same file must be cut in the same way by everybody who writes into a set, or nothing is found again.
+struct ChunkerFactory {
+  // The version is the backup set's; the type is that of StorageLocationFS.
+  static std::unique_ptr<Chunker> chunkerForInputStream(InputStream& inputStream, int32_t chunkerVersion,
+                                                        int32_t slfsType, uint64_t fileSize);
+};
+
+}  // namespace kiv

@@ -1,0 +1,157 @@
+#include "backupset/write/PackSetWriter.h"
+
+#include <algorithm>
+
+#include "backupset/read/CachedFile.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+
+namespace kiv {
+
+// By kind. A pack is full when it is longer than this, so it exceeds it by up to one object.
+static constexpr std::array<uint64_t, 3> kThresholds = {5'000'000, 40'000'000, 4'000'000};
+// No further pack is begun while so much waits to be stored: two large packs, or a good many small ones.
+static constexpr uint64_t kMostSealedBytes = 80'000'000;
+
+std::optional<Date> UploadOptions::lockUntil() const {
+  if (!objectLockDays) return {};
+  const double days = static_cast<double>(*objectLockDays) + static_cast<double>(objectLockUpdateIntervalDays);
+  return dateFromSeconds(secondsSince1970(now()) + days * 86'400);
+}
+
+PackSetWriter::PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
+                             BackupSetIndex& index)
+    : backupSetUUID_(backupSetUUID),
+      paths_(backupSetUUID),
+      storageClass_(std::move(storageClass)),
+      slfs_(slfs),
+      index_(index) {}
+
+// --- Adding ---
+
+Result<BlobLoc> PackSetWriter::addLZ4CompressedBlob(ByteView object, bool isLargePackedBlob,
+                                                    const std::string& blobIdentifier, const UploadOptions& options) {
+  const Kind kind = isLargePackedBlob ? kLargeBlobs : kBlobs;
+  Lock lock(mutex_);
+  Pack& pack = *TRY(fillingPack(lock, kind, options));
+  BlobLoc blobLoc = TRY(add(pack, object, blobIdentifier));
+  TRY(index_.insertPackedBlobLoc(blobLoc, pack.packFileDbId));
+  if (pack.length > kThresholds[kind]) TRY(store(lock, seal(kind), options));
+  return blobLoc;
+}
+
+Result<BlobLoc> PackSetWriter::addLZ4CompressedTree(const Tree& tree, ByteView object,
+                                                    const std::string& blobIdentifier, const UploadOptions& options) {
+  Lock lock(mutex_);
+  Pack& pack = *TRY(fillingPack(lock, kTrees, options));
+  if (const auto found = pack.treeBlobLocsByBlobIdentifier.find(blobIdentifier);
+      found != pack.treeBlobLocsByBlobIdentifier.end())
+    return found->second;
+  BlobLoc blobLoc = TRY(add(pack, object, blobIdentifier));
+  if (const auto inserted = index_.insertTree(tree, blobLoc, pack.packFileDbId, storageClass_); !inserted) {
+    LOG_ERROR("insert of tree ({}) into BackupSetDB failed: {}", blobLoc.description(), inserted.error());
+    return fail(inserted.error());
+  }
+  pack.treeBlobLocsByBlobIdentifier.emplace(blobIdentifier, blobLoc);
+  // A tree is of no use before its blobs are stored.
+  if (pack.length > kThresholds[kTrees]) TRY(commit(lock, options));
+  return blobLoc;
+}
+
+Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, const UploadOptions& options) {
+  while (!filling_[kind]) {
+    uint64_t sealedBytes = 0;
+    for (const auto& pack : sealed_) sealedBytes += pack->length;
+    if (sealedBytes >= kMostSealedBytes) {
+      TRY(advanceOldest(lock, options));
+      continue;  // others may have begun the pack meanwhile
+    }
+    const std::string directory = kind == kTrees        ? paths_.treePacks()
+                                  : kind == kLargeBlobs ? paths_.largeBlobPacks()
+                                                        : paths_.blobPacks();
+    const std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
+    const int64_t packFileDbId =
+        TRY(index_.insertUncommittedPackFileWithRelativePath(relativePath, kind == kLargeBlobs, storageClassOf(kind)));
+    filling_[kind].reset(new Pack{kind, relativePath, packFileDbId, Buffer("pack " + relativePath)});
+  }
+  return filling_[kind].get();
+}
+
+Result<BlobLoc> PackSetWriter::add(Pack& pack, ByteView object, const std::string& blobIdentifier) {
+  TRY(pack.buffer.growToAtLeast(pack.length + object.size()));
+  std::ranges::copy(object, pack.buffer.bytes() + pack.length);
+  BlobLoc blobLoc{.blobIdentifier = blobIdentifier,
+                  .isPacked = true,
+                  .isLargePack = pack.kind == kLargeBlobs,
+                  .relativePath = pack.relativePath,
+                  .offset = pack.length,
+                  .length = object.size()};
+  // The place stays taken, whatever comes next: a statement that fails may still have left its row.
+  pack.length += object.size();
+  return blobLoc;
+}
+
+// --- Storing ---
+
+PackSetWriter::Pack& PackSetWriter::seal(Kind kind) {
+  sealed_.push_back(std::move(filling_[kind]));
+  sealed_.back()->number = ++sealedCount_;
+  return *sealed_.back();
+}
+
+Result<> PackSetWriter::commitPackFiles(const UploadOptions& options) {
+  Lock lock(mutex_);
+  return commit(lock, options);
+}
+
+Result<> PackSetWriter::commit(Lock& lock, const UploadOptions& options) {
+  for (const Kind kind : {kBlobs, kLargeBlobs, kTrees})
+    if (filling_[kind]) seal(kind);
+  const uint64_t last = sealedCount_;
+  while (!sealed_.empty() && sealed_.front()->number <= last) TRY(advanceOldest(lock, options));
+  return {};
+}
+
+// Stores the oldest sealed pack, or waits when somebody is doing so. The caller has to look again.
+Result<> PackSetWriter::advanceOldest(Lock& lock, const UploadOptions& options) {
+  Pack& oldest = *sealed_.front();
+  if (!oldest.isGoingUp) return store(lock, oldest, options);
+  uploadEnded_.wait(lock);
+  return {};
+}
+
+Result<> PackSetWriter::store(Lock& lock, Pack& pack, const UploadOptions& options) {
+  pack.isGoingUp = true;
+  lock.unlock();
+  auto stored = upload(pack, options);
+  lock.lock();
+  pack.isGoingUp = false;
+  if (stored) std::erase_if(sealed_, [&](const auto& sealed) { return sealed.get() == &pack; });
+  uploadEnded_.notify_all();
+  return stored;
+}
+
+Result<> PackSetWriter::upload(const Pack& pack, const UploadOptions& options) const {
+  const ByteView contents = pack.buffer.first(pack.length);
+  const std::string& relativePath = *pack.relativePath;
+  const auto lockUntil = options.lockUntil();
+  LOG_DEBUG("saving pack {}", relativePath);
+  const Item item = TRY(
+      slfs_.createFile(contents, relativePath, storageClassOf(pack.kind), lockUntil, options.dtd, options.opDelegate));
+  if (pack.kind == kTrees && slfs_.cachesPacksLocally())
+    CachedFile(slfs_, backupSetUUID_, relativePath).keepCopy(contents);
+  return index_.commitPackFileWithDbId(pack.packFileDbId, item.fileSize, item.checksum, lockUntil);
+}
+
+const std::string& PackSetWriter::storageClassOf(Kind kind) const {
+  static const std::string kStandard = "STANDARD";
+  return kind == kTrees ? kStandard : storageClass_;
+}
+
+bool PackSetWriter::holdsPack(const std::string& relativePath) {
+  const auto is = [&](const auto& pack) { return pack && *pack->relativePath == relativePath; };
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(filling_, is) || std::ranges::any_of(sealed_, is);
+}
+
+}  // namespace kiv

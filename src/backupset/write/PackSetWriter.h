@@ -1,0 +1,97 @@
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/write/BackupSetIndex.h"
+#include "core/io/Buffer.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// How what a call stores goes up. The delegates may be absent.
+struct UploadOptions {
+  std::optional<int64_t> objectLockDays;  // absent: nothing is locked
+  uint64_t objectLockUpdateIntervalDays = 0;
+  DataTransferDelegate* dtd = nullptr;
+  OpDelegate* opDelegate = nullptr;
+
+  std::optional<Date> lockUntil() const;
+};
+
+// Gathers the small objects of one backup folder into packs. A pack file is the stored forms of its objects, one after
+// the other, and nothing else.
+//
+// A pack fills in memory. Whoever fills it up seals it and uploads it, while the others go on with the next one. One
+// that can't be stored stays here, since others already hold locations in it; it goes up again, to the same path, with
+// the next commit.
+//
+// Any thread may call. The lock is held while an object gets its place, its bytes and its row in the index, never
+// during an upload. No call may be running when this ends.
+class PackSetWriter final {
+ public:
+  // The storage class is that of the folder's blobs.
+  PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
+                BackupSetIndex& index);
+
+  const std::string& storageClass() const { return storageClass_; }
+
+  // The object is what is stored: compressed, and encrypted if the set is. It is known to the index on return, and
+  // stored after the next commit at the latest. An upload that fails is told to whoever filled the pack up.
+  Result<BlobLoc> addLZ4CompressedBlob(ByteView object, bool isLargePackedBlob, const std::string& blobIdentifier,
+                                       const UploadOptions& options);
+  // At most once in each pack.
+  Result<BlobLoc> addLZ4CompressedTree(const Tree& tree, ByteView object, const std::string& blobIdentifier,
+                                       const UploadOptions& options);
+
+  // All that was added before the call is stored when this succeeds.
+  Result<> commitPackFiles(const UploadOptions& options);
+  // Whether a pack is still in memory.
+  bool holdsPack(const std::string& relativePath);
+
+ private:
+  enum Kind { kBlobs, kLargeBlobs, kTrees };  // in the order in which a commit stores them
+  struct Pack {
+    Kind kind;
+    Shared<std::string> relativePath;
+    int64_t packFileDbId;
+    Buffer buffer;
+    uint64_t length = 0;
+    std::unordered_map<std::string, BlobLoc> treeBlobLocsByBlobIdentifier;
+    uint64_t number = 0;  // counts the sealed ones
+    bool isGoingUp = false;
+  };
+  using Lock = std::unique_lock<std::mutex>;
+
+  // These are called with the lock held, and hold it on return.
+  Result<Pack*> fillingPack(Lock& lock, Kind kind, const UploadOptions& options);
+  Result<BlobLoc> add(Pack& pack, ByteView object, const std::string& blobIdentifier);
+  Pack& seal(Kind kind);
+  Result<> commit(Lock& lock, const UploadOptions& options);
+  Result<> advanceOldest(Lock& lock, const UploadOptions& options);
+  Result<> store(Lock& lock, Pack& pack, const UploadOptions& options);
+
+  Result<> upload(const Pack& pack, const UploadOptions& options) const;
+  const std::string& storageClassOf(Kind kind) const;
+
+  const std::string backupSetUUID_;
+  const BackupSetPaths paths_;
+  const std::string storageClass_;
+  const StorageLocationFS& slfs_;
+  BackupSetIndex& index_;
+
+  std::mutex mutex_;  // guards all below
+  std::condition_variable uploadEnded_;
+  std::array<std::unique_ptr<Pack>, 3> filling_;  // by kind; null until there is something to put in
+  std::deque<std::unique_ptr<Pack>> sealed_;      // and not stored yet, oldest first
+  uint64_t sealedCount_ = 0;
+};
+
+}  // namespace kiv
