@@ -1,0 +1,32 @@
+#include "kivagent/activity/NoBackupsAlerter.h"
+
+#include "core/base/Sleep.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+NoBackupsAlerter::NoBackupsAlerter(NoBackupsAlerterHost& host)
+    : thread_([&host](std::stop_token stop) {
+        for (Date next = now() + std::chrono::seconds(30); sleepUntil(stop, next); next = now() + std::chrono::days(1))
+          checkForNoBackups(host);
+      }) {}
+
+void NoBackupsAlerter::checkForNoBackups(NoBackupsAlerterHost& host) {
+  const auto plans = host.activeBackupPlans();
+  if (!plans) {
+    LOG_ERROR("error checking for no backups: {}", plans.error());
+    return;
+  }
+  for (const BackupPlan& plan : *plans) {
+    const auto since = plan.lastBackedUp ? plan.lastBackedUp : plan.creationDate;
+    if (!plan.noBackupsAlertDays || !since) continue;
+    const double elapsedDays = std::chrono::duration<double, std::chrono::days::period>(now() - *since).count();
+    if (elapsedDays <= static_cast<double>(*plan.noBackupsAlertDays)) continue;
+    const auto count = static_cast<int64_t>(elapsedDays);
+    LOG_INFO("notifying listeners: backup plan {} ({}): no complete backup for {} days", plan.name.value_or(""),
+             plan.planUUID, count);
+    host.notifyListenersNoBackups(plan, count);
+  }
+}
+
+}  // namespace kiv

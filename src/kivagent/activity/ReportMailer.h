@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/base/Date.h"
+#include "core/base/Json.h"
+#include "core/base/Result.h"
+#include "model/Activity.h"
+#include "model/BackupPlan.h"
+#include "model/StorageLocation.h"
+
+namespace kiv {
+
+// Sends e-mail as a plan's settings (emailReportJSON) say: the report of a backup, or a test. Sending takes up to a
+// minute, on the caller's thread.
+class ReportMailer final {
+ public:
+  static constexpr std::string_view errorDomain = "ReportMailerErrorDomain";
+
+  // The password is that of the SMTP server.
+  ReportMailer(Json emailReportJSON, std::optional<std::string> password)
+      : settings_(std::move(emailReportJSON)), password_(std::move(password)) {}
+
+  std::string smtpServerHostname() const;
+  bool smtpServerIsReachable() const;
+
+  // The activity is the run's last one; its log becomes part of the report.
+  Result<> send(const BackupPlan& backupPlan, const StorageLocation& storageLocation, Date startDate, Date endDate,
+                const Activity& activity) const;
+  Result<> sendTestEmail() const;
+  // A refusal has the server's number as its code, and the connection's protocol under "ConnectionLog".
+  Result<> sendHTMLBody(const std::string& htmlBody, const std::string& subject) const;
+
+ private:
+  std::string setting(std::string_view key) const;  // empty when absent
+
+  const Json settings_;
+  const std::optional<std::string> password_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// What a folder plan leaves out by name or path. Filled by one thread, then asked by all workers of a run, once for
+// every file: so exact names lie in a hash table, and most other patterns need no path to be put together.
+//
+// A wildcard pattern without a slash is matched against the name, one with a slash against the path. "*" stands for any
+// characters, slashes too, "?" for one. Without either, "/a" is that path and all below it, "a/b" the end of a path.
+class ExcludeExpressions final {
+ public:
+  ExcludeExpressions();
+  ~ExcludeExpressions();
+
+  void addWildcardString(std::string_view pattern);
+  // Matches if it is found anywhere in the path.
+  Result<> addRegex(const std::string& pattern);
+
+  // The item's path is its directory ("/" or without a trailing slash), a slash and its name. "/" itself has no name.
+  bool matches(std::string_view directory, std::string_view filename) const;
+
+ private:
+  struct Regex;
+  enum class Kind { begins, ends, contains, wildcard };
+  struct Expression {
+    Kind kind;
+    std::string text;
+    bool matches(std::string_view subject) const;
+  };
+  struct Hash {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+  };
+  struct Parent {
+    std::string text;
+    bool isWhole;  // else the end of the directory
+  };
+
+  // By the last component. An item with that name in one of these directories matches.
+  std::unordered_map<std::string, std::vector<Parent>, Hash, std::equal_to<>> exact_;
+  std::vector<std::string> roots_;  // without a trailing slash; all below them matches
+  std::vector<Expression> forNames_, forPaths_;
+  std::vector<std::unique_ptr<const Regex>> regexes_;
+};
+
+}  // namespace kiv

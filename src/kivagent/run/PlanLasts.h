@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "core/base/Date.h"
+#include "core/base/Json.h"
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// What a plan's runs leave behind on this computer: how its last sessions, its last complete backup, retention and the
+// rebuilds of its index went. A plain value; absent means that it never happened.
+struct PlanLasts {
+  std::optional<Date> lastSessionStartDate;
+  std::optional<Date> lastSessionEndDate;
+  std::optional<Date> lastBackUpAndValidateSessionStartDate;
+  std::optional<Date> lastCompleteSnapshotCreationDate;
+  uint64_t lastCompleteSnapshotTotalBytes = 0;
+  uint64_t lastCompleteSnapshotTotalFiles = 0;
+  std::optional<Date> lastRetentionDate;
+  std::optional<std::string> lastRetentionOutcome;  // "keepAll", "skippedBackupErrors", "applied" or "failed"
+  std::optional<std::string> lastRetentionError;
+  std::optional<Date> lastRetentionAppliedDate;
+  std::optional<std::string> pendingDBRebuildReason;  // for the next run
+  std::optional<Date> lastDBRebuildDate;
+  std::optional<std::string> lastDBRebuildReason;
+  bool lastDBRebuildSucceeded = false;
+  bool lastDBRebuildDBFileExisted = false;
+  double lastDBRebuildSeconds = 0;
+  uint64_t lastDBRebuildPackDownloadBytes = 0;
+  uint64_t dbRebuildCount = 0;
+
+  // Session dates in the future were written while the clock was wrong, and are set to now.
+  static PlanLasts fromJSON(const Json& json);
+  Json toJSON() const;
+};
+
+// Keeps them, one small file for each plan. The agent makes one and lends it; any thread may use it.
+class PlanLastsStore final {
+ public:
+  explicit PlanLastsStore(const std::string& applicationSupportDir);
+
+  std::string pathForId(int64_t planDbId) const;
+
+  // Nothing is set when there is no file. A damaged one counts as none.
+  Result<PlanLasts> load(int64_t planDbId) const;
+  // Reads, changes and writes, with no other change between. A damaged file is set aside.
+  Result<> change(int64_t planDbId, const std::function<void(PlanLasts&)>& change);
+  Result<> deleteForId(int64_t planDbId);
+
+  // Only logs a failure.
+  void setPendingDBRebuildReason(const std::string& reason, int64_t planDbId);
+
+ private:
+  const std::string directory_;
+  std::mutex mutex_;  // held while a file changes
+};
+
+}  // namespace kiv

@@ -1,0 +1,93 @@
+#include "kivagent/run/StorageLocationReachability.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/ZoLog.h"
+#include "platform/NetworkState.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr std::string_view kErrorDomain = "StorageLocationReachabilityErrorDomain";
+constexpr int64_t kAuthenticationError = 80;
+
+// Of providers that all customers reach at the same place.
+const std::map<std::string, std::string, std::less<>> kHosts = {
+    {"amazondrive", "drive.amazonaws.com"}, {"b2", "api.backblazeb2.com"},
+    {"dropbox", "api.dropboxapi.com"},      {"googlecloudstorage", "storage.googleapis.com"},
+    {"googledrive", "www.googleapis.com"},  {"onedrive", "graph.microsoft.com"},
+    {"sharepoint", "graph.microsoft.com"},
+};
+
+// "https://host:port/path" gives "host".
+std::string hostOf(const std::string& url) {
+  const size_t scheme = url.find("://");
+  const size_t start = scheme == std::string::npos ? 0 : scheme + 3;
+  return url.substr(start, url.find_first_of(":/", start) - start);
+}
+
+Result<> hostnameReachable(const std::string& hostname) {
+  if (hostname.empty()) return fail(kErrorDomain, -1, "nil hostname argument for hostnameReachable");
+  if (!NetworkState::hostIsReachable(hostname)) return fail(kErrorDomain, -1, "storage location not reachable");
+  return {};
+}
+
+// Asks the server for the location's own folder; whether there is one already is not the question.
+Result<> canConnect(StorageLocation location, const StorageServices& services, OpDelegate* opDelegate) {
+  const auto slfs = TRY(StorageLocationFS::open(location, services, opDelegate));
+  TRY(slfs.itemExistsAtRelativePath("/", opDelegate));
+  return {};
+}
+
+Result<> isFolderReachable(const StorageLocation& location, const StorageServices& services, VolumeLookup& volumes,
+                           OpDelegate* opDelegate) {
+  const std::string path = location.path.value_or(""), name = location.name.value_or("");
+  const auto colons = std::ranges::count(path, ':');
+  const bool isShare = path.starts_with("//");
+  if (isShare && colons == 1) {
+    auto connected = canConnect(location, services, opDelegate);
+    if (connected || connected.error().isErrorWithDomain(kPosixErrorDomain, kAuthenticationError)) return connected;
+    const std::string& reason = connected.error().description();
+    return fail(
+        Error(kErrorDomain, -1, fmt::format("unable to connect to {}{}{}", name, reason.empty() ? "" : ": ", reason))
+            .with("NSUnderlyingError", std::make_shared<const Error>(connected.error())));
+  }
+  if (!isShare && colons == 1) {
+    const std::string volume = path.substr(0, path.find(':'));
+    if (volumes.volumeForDiskIdentifier(volume) || volumes.volumeForMountPoint(volume)) return {};
+    return fail(kErrorDomain, -1, "volume not found for storage location " + name);
+  }
+  if (isShare || colons > 0 || !path.starts_with('/'))
+    return fail(kErrorDomain, -1, "unexpected local-folder storage location path: " + path);
+  std::error_code error;
+  const auto status = std::filesystem::status(path, error);
+  if (std::filesystem::is_directory(status)) return {};
+  return fail(
+      kErrorDomain, -1,
+      (std::filesystem::exists(status) ? "storage location not a folder: " : "storage location not found: ") + path);
+}
+
+}  // namespace
+
+Result<> isStorageLocationReachable(const StorageLocation& location, const StorageServices& services,
+                                    VolumeLookup& volumes, OpDelegate* opDelegate) {
+  const int64_t dbId = location.dbId.value_or(0);
+  if (location.hasPassword) TRY(services.secrets.load(Secret::passwordForStorageLocationDbId(dbId)));
+  if (location.hasPrivateKeyPassphrase)
+    TRY(services.secrets.load(Secret::privateKeyPassphraseForStorageLocationDbId(dbId)));
+
+  const std::string& type = location.providerType;
+  if (type == "folder") return isFolderReachable(location, services, volumes, opDelegate);
+  if (type == "sftp") return canConnect(location, services, opDelegate);
+  if (type == "kivpremium") return hostnameReachable(hostOf(KivAgentConstants::shared().kivServiceURLString));
+  if (const auto host = kHosts.find(type); host != kHosts.end()) return hostnameReachable(host->second);
+  if (location.isS3Compatible() || type == "pcloud") return hostnameReachable(location.hostname.value_or(""));
+  return {};
+}
+
+}  // namespace kiv

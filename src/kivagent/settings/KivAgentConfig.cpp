@@ -1,0 +1,74 @@
+#include "kivagent/settings/KivAgentConfig.h"
+
+#include "agentapi/APIAuthenticator.h"
+#include "core/crypto/Encoding.h"
+#include "model/DocumentFields.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr std::string_view kAppPassword = "appPassword", kDerivedAppPassword = "derivedAppPassword";
+
+void plainFields(auto& config, auto&& visit) {
+  visit("logLevel", config.logLevel);
+  visit("usingAdminKey", config.usingAdminKey);
+  visit("throttleDiskIO", config.throttleDiskIO);
+  visit("cpuUsageFactor", config.cpuUsageFactor);
+  visit("hideMenubarIcon", config.hideMenubarIcon);
+  visit("animateMenubarIcon", config.animateMenubarIcon);
+  visit("sendCrashReports", config.sendCrashReports);
+  visit("autoUpdate", config.autoUpdate);
+  visit("suppressAllUserNotifications", config.suppressAllUserNotifications);
+  visit("settingsManagedByGroup", config.settingsManagedByGroup);
+  visit("syncNeeded", config.syncNeeded);
+}
+
+Result<SecretBytes> storedKey(const std::string& text, const LocalKeyCryptor& cryptor) {
+  const auto decrypted = cryptor.decrypt(text);
+  SecretBytes key = secretBytes(decodeBase64(decrypted ? *decrypted : text));
+  // Earlier releases kept the key in the clear.
+  if (!decrypted && key.size() != 64) return fail(decrypted.error());
+  return key;
+}
+
+}  // namespace
+
+Result<KivAgentConfig> KivAgentConfig::fromJSON(const Json& json, const LocalKeyCryptor& cryptor) {
+  KivAgentConfig config;
+  config.logLevel = 0;  // unlike the other settings, this one has no default in a file that leaves it out
+  plainFields(config, [&]<class T>(std::string_view key, T& field) {
+    if (const auto value = document::read<T>(json, key)) field = *value;
+  });
+  if (config.cpuUsageFactor == 0) config.cpuUsageFactor = KivAgentConfig().cpuUsageFactor;
+  if (const auto text = document::read<std::string>(json, kAppPassword))
+    config.appPassword = TRY(cryptor.decrypt(*text));
+  if (const auto text = document::read<std::string>(json, kDerivedAppPassword))
+    config.derivedAppPassword = TRY(storedKey(*text, cryptor));
+  return config;
+}
+
+Result<Json> KivAgentConfig::toJSON(const LocalKeyCryptor& cryptor) const {
+  Json json;
+  plainFields(*this, WriteDocument{json});
+  if (appPassword) json[kAppPassword] = TRY(cryptor.encrypt(*appPassword));
+  if (derivedAppPassword) json[kDerivedAppPassword] = TRY(cryptor.encrypt(encodeBase64(*derivedAppPassword)));
+  return json;
+}
+
+const std::optional<SecretBytes>& KivAgentConfig::defaultDerivedAppPassword() {
+  static const auto key = []() -> std::optional<SecretBytes> {
+    const auto authenticator = APIAuthenticator::withAppPassword();
+    if (!authenticator) return std::nullopt;
+    return authenticator->derivedAppPassword();
+  }();
+  return key;
+}
+
+bool KivAgentConfig::usesBuiltInDefaultAppPassword() const {
+  if (usingAdminKey) return false;
+  if (derivedAppPassword) return derivedAppPassword == defaultDerivedAppPassword();
+  return !appPassword || *appPassword == settings::kDefaultAppPassword;
+}
+
+}  // namespace kiv

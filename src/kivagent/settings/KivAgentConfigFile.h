@@ -1,0 +1,42 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+
+#include "kivagent/settings/KivAgentConfig.h"
+
+namespace kiv {
+
+class KivAgentConfigDelegate {
+ public:
+  virtual ~KivAgentConfigDelegate() = default;
+  // The document as it was written. On the thread that changed the settings.
+  virtual void kivAgentConfigDidChange(const Json& document) = 0;
+};
+
+// The file of the agent's settings, "kivagentconfig.json". One object for the whole agent, made at its start; any
+// thread may use it.
+class KivAgentConfigFile final {
+ public:
+  KivAgentConfigFile(const std::string& applicationSupportDir, const LocalKeyCryptor& cryptor,
+                     KivAgentConfigDelegate& delegate);
+
+  Result<KivAgentConfig> load() const;  // without a file -2
+
+  // The only way to change settings: loads them, lets the function change them, and saves them if it did. No other
+  // change can come between. Answers whether anything changed.
+  Result<bool> change(const std::function<Result<>(KivAgentConfig&)>& change);
+
+  // For a start without usable settings. A file that can't be read is kept as "kivagentconfig.json.unreadable".
+  Result<KivAgentConfig> writeDefaults();
+
+ private:
+  Result<Json> save(const KivAgentConfig& config) const;
+
+  const std::string path_;
+  const LocalKeyCryptor& cryptor_;
+  KivAgentConfigDelegate& delegate_;
+  std::mutex mutex_;  // held from loading to saving
+};
+
+}  // namespace kiv
