@@ -16,6 +16,8 @@ struct FileACL {
   // Replaces the item's whole ACL. A final symbolic link is not followed, and cannot have one. A missing item is -2;
   // text written on macOS is refused as not supported (POSIX ENOTSUP).
   static Result<> writeACLText(const std::string& text, const std::string& path);
+  // The same for an item that is held open; the path is for messages.
+  static Result<> writeACLText(const std::string& text, int item, const std::string& path);
 };
 
 }  // namespace kiv

@@ -34,9 +34,13 @@ struct FileStatus {
   bool isDirectory() const { return S_ISDIR(mode); }
   bool isRegularFile() const { return S_ISREG(mode); }
   bool isSymbolicLink() const { return S_ISLNK(mode); }
+  bool isOnMountOf(const FileStatus& other) const {
+    return mountId && other.mountId ? mountId == other.mountId : dev == other.dev;
+  }
 
   // A final symbolic link is not followed. A missing item is the POSIX error ENOENT.
   static Result<FileStatus> ofPath(const std::string& path);
+  static Result<FileStatus> ofItem(int directory, const std::string& name);
   static Result<FileStatus> ofDescriptor(int descriptor);
 };
 

@@ -27,6 +27,8 @@ struct MountedFileSystem {
   bool isHidden = false;  // not meant for users: parts of the system, or marked so
   bool readOnly = false;
   bool ignoresSetuid = false;
+
+  bool isPseudo() const;  // keeps nothing of its own that would outlast a restart
 };
 
 // All that can be reached, pseudo file systems too, in the order in which it was mounted. Asks no disk, so there are no

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "core/base/Result.h"
@@ -9,6 +10,9 @@ namespace kiv {
 struct System {
   // For people and log lines. Nothing may be decided by it: versions of distributions don't compare.
   static Result<std::string> productVersion(const std::string& releaseFile = "/etc/os-release");
+
+  // What this process may use, in bytes: the machine's memory, or less in a container. `root` is for tests.
+  static uint64_t physicalMemory(const std::string& root = "");
 };
 
 }  // namespace kiv

@@ -17,13 +17,17 @@ class MemoryItemFS : public ItemFS {
   std::string errorDomain() const override { return "MemoryErrorDomain"; }
 
   Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool, OpDelegate*) override {
+    if (beforeRead) TRY(beforeRead("list", path));
     const std::lock_guard lock(mutex);
     ItemsByName items;
     const std::string directory = slashed(path);
     for (const auto& [file, contents] : files) {
       if (!file.starts_with(directory)) continue;
       const std::string rest = file.substr(directory.size()), name = rest.substr(0, rest.find('/'));
-      items[name] = {.name = name, .isDirectory = name != rest, .fileSize = contents.size()};
+      if (name == rest)
+        items[name] = {.name = name, .fileSize = contents.size(), .checksum = "md5:" + MD5Hash::hashData(contents)};
+      else
+        items[name] = {.name = name, .isDirectory = true};
     }
     return items;
   }
@@ -66,9 +70,12 @@ class MemoryItemFS : public ItemFS {
   std::map<std::string, int> requests;  // "contents /a": how often
   // Asked before a file is created or removed, on any thread and without the lock: may take its time, and may refuse.
   std::function<Result<>(std::string_view change, const std::string& path)> beforeChange;
+  // The same for what is read, with the kind of request, or "list".
+  std::function<Result<>(std::string_view request, const std::string& path)> beforeRead;
 
  private:
   Result<Bytes> request(const std::string& kind, const std::string& path) {
+    if (beforeRead) TRY(beforeRead(kind, path));
     const std::lock_guard lock(mutex);
     ++requests[kind + " " + path];
     if (!files.contains(path)) return fail(errorDomain(), -2, path + " not found");

@@ -1,5 +1,6 @@
 #include "backupset/index/BackupSetDB.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -13,6 +14,7 @@
 #include "backupset/index/TreeIndex.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "core/io/Descriptor.h"
 #include "core/io/Files.h"
 
 namespace kiv {
@@ -90,6 +92,8 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
       database = TRY(Database::open(path));
     }
     TRY(upgradeSchema(*database, storageLocationProviderType));
+    // 64 MB: the inner pages of an index of ten million blobs, and all that one transaction changes.
+    TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA cache_size = -65536"); }));
     return database;
   };
 
@@ -145,12 +149,15 @@ Result<bool> BackupSetDB::isInitialized() {
 }
 
 Result<> BackupSetDB::setInitialized() {
-  return inTransaction(
-      [](Connection& db) -> Result<> {
-        TRY(db.execute("INSERT INTO initialized (value) VALUES (1)"));
-        return {};
-      },
-      Durability::full);
+  return inTransaction(kiv::setInitialized, Durability::full);
+}
+
+Result<> BackupSetDB::waitForDisk() const {
+  // SQLite has no locks on the log, which closing our descriptor would drop.
+  const auto log = path() + "-wal";
+  const Descriptor descriptor(::open(log.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!descriptor) return fail(posixError(errno, "failed to open " + log));
+  return syncToDisk(descriptor.get(), log);
 }
 
 // --- Blobs that wait ---
@@ -373,11 +380,10 @@ Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
 }
 
 Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedPackFilesWithIncludeUnknown(bool includeUnknown) {
-  return inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
-    auto files = TRY(kiv::unreferencedPackFilesWithIncludeUnknown(db, includeUnknown));
-    if (!files.empty()) TRY(db.makeDurable());
-    return files;
-  });
+  auto files =
+      TRY(inDatabase([&](Connection& db) { return kiv::unreferencedPackFilesWithIncludeUnknown(db, includeUnknown); }));
+  if (!files.empty()) TRY(waitForDisk());
+  return files;
 }
 
 Result<> BackupSetDB::deletePackFileWithRelativePath(const std::string& relativePath) {
@@ -385,11 +391,10 @@ Result<> BackupSetDB::deletePackFileWithRelativePath(const std::string& relative
 }
 
 Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedUnpackedBlobsWithIncludeUnknown(bool includeUnknown) {
-  return inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
-    auto files = TRY(kiv::unreferencedUnpackedBlobsWithIncludeUnknown(db, includeUnknown));
-    if (!files.empty()) TRY(db.makeDurable());
-    return files;
-  });
+  auto files = TRY(
+      inDatabase([&](Connection& db) { return kiv::unreferencedUnpackedBlobsWithIncludeUnknown(db, includeUnknown); }));
+  if (!files.empty()) TRY(waitForDisk());
+  return files;
 }
 
 Result<> BackupSetDB::deleteUnpackedBlobWithRelativePath(const std::string& relativePath) {

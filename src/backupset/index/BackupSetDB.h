@@ -48,8 +48,10 @@ class BackupSetDB final : public BackupSetIndex {
   template <class Block>
   auto inTransaction(Block&& block, Durability durability = Durability::normal)
       -> std::invoke_result_t<Block, Connection&> {
-    return database_->inDatabase([&](Connection& db) { return withWaitingBlobs(db, [&] { return block(db); }); },
-                                 durability);
+    auto result =
+        database_->inDatabase([&](Connection& db) { return withWaitingBlobs(db, [&] { return block(db); }); });
+    if (result && durability == Durability::full) TRY(waitForDisk());
+    return result;
   }
   void interrupt() { database_->interrupt(); }  // from any thread: the running statement fails with 9
 
@@ -132,6 +134,9 @@ class BackupSetDB final : public BackupSetIndex {
     if (result) forgetWaitingBlobs();
     return result;
   }
+  // Makes all commits so far survive a power cut. The others can use the index meanwhile, which SQLite's own way of
+  // waiting would not allow.
+  Result<> waitForDisk() const;
   Result<> writeWaitingBlobs(Connection& db);
   void forgetWaitingBlobs();
 

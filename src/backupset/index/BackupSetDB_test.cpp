@@ -6,11 +6,25 @@
 
 #include "backupset/index/TestIndex.h"
 
-// Counts how often SQLite waits for the disk.
-static std::atomic<int> syncs = 0;
+// Stands in for the disk under a power cut: only what was synced reaches the directory of survivors.
+namespace {
+std::atomic<int> syncs = 0;
+std::string survivors;
+}  // namespace
 extern "C" int fdatasync(int descriptor) {
   ++syncs;
+  if (!survivors.empty()) {
+    const auto name = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).filename();
+    std::ofstream copy(survivors + "/" + name.string());
+    std::array<char, 65536> part;
+    ssize_t length = 0;
+    for (off_t offset = 0; (length = pread(descriptor, part.data(), part.size(), offset)) > 0; offset += length)
+      copy.write(part.data(), length);
+  }
   return static_cast<int>(syscall(SYS_fdatasync, descriptor));
+}
+extern "C" int fsync(int descriptor) {
+  return fdatasync(descriptor);
 }
 
 namespace kiv {
@@ -103,11 +117,10 @@ TEST_F(BackupSetDBTest, ManyMayOpenANewFileAtOnce) {
 }
 
 TEST_F(BackupSetDBTest, OpensWhileAnotherInstanceWrites) {
-  const auto result = db_->inTransaction([&](Connection&) -> Result<> {
-    const auto other = TRY(open());
-    return other->isInitialized().value() ? fail("", 0, "") : Result<>();
+  const auto opened = db_->inTransaction([&](Connection&) -> Result<bool> {
+    return std::async(std::launch::async, [&] { return open().value()->isInitialized(); }).get();
   });
-  EXPECT_TRUE(result);
+  EXPECT_FALSE(opened.value());
 }
 
 // Blobs of a pack that is still in memory are found by this instance, and reach the file with the next transaction.
@@ -145,32 +158,44 @@ TEST_F(BackupSetDBTest, NotTooManyBlobsWait) {
   for (int i = 0; i < 10'000; ++i) ASSERT_TRUE(found(*db_, std::to_string(i)));
 }
 
-// What is done next at the storage location relies on these, also after a power cut. A sync for all else would hold up
+// What is done next at the storage location relies on some changes. To wait for the disk after all others would hold up
 // a first backup.
-TEST_F(BackupSetDBTest, WaitsForTheDiskOnlyWhereStorageReliesOnIt) {
-  const auto waits = [](const Result<>& result, int before) {
-    EXPECT_TRUE(result);
-    return syncs > before;
+TEST_F(BackupSetDBTest, WhatStorageReliesOnSurvivesAPowerCut) {
+  db_.reset();
+  survivors = directory_ + "/survivors";
+  std::filesystem::copy(cacheDir_, survivors);
+  db_ = open().value();
+  const auto survives = [&](const Result<>& changed, const std::string& sql) {
+    EXPECT_TRUE(changed);
+    const auto copy = directory_ + "/copy";
+    std::filesystem::remove_all(copy);
+    std::filesystem::copy(survivors, copy);
+    return !rowsOf(copy, sql).empty();
   };
+
   const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
   BackupRecord record{.backupFolderUUID = "F", .backupPlanUUID = "P", .creationDate = Date()};
   record.storageClass = "STANDARD";
   record.node = std::make_shared<Node>();
+  const int before = syncs;
+  ASSERT_TRUE(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack));
+  ASSERT_TRUE(db_->insertTree(Tree({}), packed("t", "/p/1.pack", 10), pack, "STANDARD"));
+  ASSERT_TRUE(db_->insertValidUnpackedBlobLoc(standalone("u", "/u"), "STANDARD", {}, {}, {}));
+  EXPECT_EQ(syncs, before);
 
-  EXPECT_FALSE(waits(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack), syncs));
-  EXPECT_FALSE(waits(db_->insertTree(Tree({}), packed("t", "/p/1.pack", 10), pack, "STANDARD"), syncs));
-  EXPECT_FALSE(waits(db_->insertValidUnpackedBlobLoc(standalone("u", "/u"), "STANDARD", {}, {}, {}), syncs));
-
-  EXPECT_TRUE(waits(db_->commitPackFileWithDbId(pack, 20, {}, {}), syncs));
-  EXPECT_TRUE(waits(db_->insertBackupRecord(record, {}), syncs));
-  EXPECT_TRUE(waits(db_->setValidForUnpackedBlobWithRelativePath(false, "/u"), syncs));
-  EXPECT_TRUE(waits(db_->deleteBackupRecordWithRelativePath(record.relativePath()), syncs));
-  EXPECT_TRUE(waits(db_->setInitialized(), syncs));
+  EXPECT_TRUE(survives(db_->commitPackFileWithDbId(pack, 20, {}, {}),
+                       "SELECT 1 FROM pack_files, packed_blobs, trees, unpacked_blobs WHERE committed = 1"));
+  EXPECT_TRUE(survives(db_->insertBackupRecord(record, {}), "SELECT 1 FROM backup_records"));
+  EXPECT_TRUE(survives(db_->setValidForUnpackedBlobWithRelativePath(false, "/u"),
+                       "SELECT 1 FROM unpacked_blobs WHERE valid = 0"));
+  EXPECT_FALSE(
+      survives(db_->deleteBackupRecordWithRelativePath(record.relativePath()), "SELECT 1 FROM backup_records"));
+  EXPECT_TRUE(survives(db_->setInitialized(), "SELECT 1 FROM initialized"));
   ASSERT_TRUE(db_->deleteTreesWithBlobLocs({packed("t", "/p/1.pack", 10)}));
   ASSERT_TRUE(db_->deleteUnreferencedPackedBlobs());
-  const int before = syncs;
   EXPECT_EQ(db_->unreferencedPackFilesWithIncludeUnknown(false).value().size(), 1U);
-  EXPECT_GT(syncs, before);
+  EXPECT_FALSE(survives({}, "SELECT 1 FROM packed_blobs UNION SELECT 1 FROM trees"));
+  survivors.clear();
 }
 
 }  // namespace

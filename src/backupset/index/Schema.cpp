@@ -246,4 +246,18 @@ Result<> upgradeSchema(Database& database, std::string_view storageLocationProvi
   return dropRedundantIndexes(database);
 }
 
+Result<> setInitialized(Connection& db) {
+  TRY(db.execute("INSERT INTO initialized (value) VALUES (1)"));
+  return {};
+}
+
+Result<> deleteAllRows(Connection& db) {
+  const auto tables =
+      TRY(allRows(db.query("SELECT name FROM sqlite_master WHERE type = 'table' AND name <> 'index_schema' "
+                           "AND name NOT LIKE 'sqlite_%'"),
+                  [](const Statement& row) { return row.text(0); }));
+  for (const auto& table : tables) TRY(db.execute("DELETE FROM " + table));
+  return {};
+}
+
 }  // namespace kiv

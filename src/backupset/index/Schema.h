@@ -15,4 +15,10 @@ Result<> upgradeSchema(Database& database, std::string_view storageLocationProvi
 // 0 for an empty file.
 Result<int64_t> schemaVersion(Connection& db);
 
+// Says that the index holds all of the set.
+Result<> setInitialized(Connection& db);
+
+// Leaves an empty index, as a new file is one. Belongs in a transaction.
+Result<> deleteAllRows(Connection& db);
+
 }  // namespace kiv

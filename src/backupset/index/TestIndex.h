@@ -32,10 +32,13 @@ class TestIndex : public testing::Test {
   void execute(const std::string& sql) const { rows(sql); }
   std::vector<std::string> rows(const std::string& sql) const {
     if (db_) (void)db_->inDatabase([](Connection&) { return Result<>(); });  // writes what still waits
+    return rowsOf(cacheDir_, sql);
+  }
+  static std::vector<std::string> rowsOf(const std::string& cacheDir, const std::string& sql) {
     std::vector<std::string> texts;
     sqlite3* handle = nullptr;
     char* error = nullptr;
-    sqlite3_open(BackupSetDB::dbPath(cacheDir_).c_str(), &handle);
+    sqlite3_open(BackupSetDB::dbPath(cacheDir).c_str(), &handle);
     sqlite3_busy_timeout(handle, 10'000);
     sqlite3_exec(
         handle, ("PRAGMA synchronous = OFF; " + sql).c_str(),

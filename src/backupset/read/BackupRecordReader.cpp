@@ -73,6 +73,16 @@ Result<std::vector<std::string>> BackupRecordReader::reverseChronoBackupRecordRe
   return paths;
 }
 
+Result<std::optional<std::string>> BackupRecordReader::relativePathOfLatestBackupRecordForBackupFolderUUID(
+    const std::string& backupFolderUUID, OpDelegate* opDelegate) const {
+  std::optional<std::string> path;
+  TRY(visitRecordFiles(backupFolderUUID, opDelegate, [&](const std::string& relativePath, Date) -> Result<bool> {
+    path = relativePath;
+    return false;
+  }));
+  return path;
+}
+
 // --- Reading ---
 
 Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std::string& relativePath,

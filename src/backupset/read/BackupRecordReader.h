@@ -44,6 +44,8 @@ class BackupRecordReader final {
   Result<std::vector<std::string>> backupFolderUUIDs(OpDelegate* opDelegate) const;
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
+  Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(
+      const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
 
  private:
   using Visit = std::function<Result<bool>(const std::string& relativePath, Date created)>;

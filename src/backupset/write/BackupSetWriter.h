@@ -48,8 +48,8 @@ class BackupSetWriter final {
 
   // --- Removing (BackupSetWriterRemoval.cpp) ---
 
-  // A record that is locked stays listed, which is no failure.
-  Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
+  // Whether it is gone: a record that is locked stays listed, which is no failure.
+  Result<bool> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
 
   using WriteLine = std::function<void(const std::string& line)>;
   // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many

@@ -6,6 +6,7 @@
 #include "backupset/read/CachedFile.h"
 #include "backupset/write/BackupSetWriter.h"
 #include "core/base/DateFormats.h"
+#include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
@@ -45,14 +46,15 @@ Result<std::optional<Error>> BackupSetWriter::removeFile(std::string_view what, 
 
 // --- Records ---
 
-Result<> BackupSetWriter::deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate) {
+Result<bool> BackupSetWriter::deleteBackupRecordWithRelativePath(const std::string& relativePath,
+                                                                 OpDelegate* opDelegate) {
   LOG_DEBUG("deleting backup record: {}", relativePath);
   const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
-  if (refusal) return {};  // it is still there for whoever lists the set, so its data must stay as well
+  if (refusal) return false;  // it is still there for whoever lists the set, so its data must stay as well
   const auto deleted = index_.deleteBackupRecordWithRelativePath(relativePath);
-  if (!deleted && !deleted.error().isNotFound()) return deleted;
+  if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
   removeCachedFile(relativePath);
-  return {};
+  return true;
 }
 
 // A crash between a record's upload and its row leaves a record that the index lacks. These are entered. The answer is
@@ -123,15 +125,16 @@ Result<> BackupSetWriter::deleteUnreferencedTrees(const WriteLine& writeLine, Op
       deletedInPass += trees.blobLocs.size();
       deletedTrees += trees.blobLocs.size();
       if (std::chrono::steady_clock::now() - lastProgress > kProgressInterval) {
-        writeLine(
-            fmt::format("Removing unreferenced data: removed {:L} unreferenced folder listings so far", deletedTrees));
+        writeLine(fmt::format("Removing unreferenced data: removed {} unreferenced folder listings so far",
+                              localText(deletedTrees)));
         lastProgress = std::chrono::steady_clock::now();
       }
     }
   };
   auto result = deleteTrees();
   if (deletedTrees > 0)
-    writeLine(fmt::format("Removing unreferenced data: removed {:L} unreferenced folder listings", deletedTrees));
+    writeLine(
+        fmt::format("Removing unreferenced data: removed {} unreferenced folder listings", localText(deletedTrees)));
   return result;
 }
 

@@ -72,14 +72,16 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
     const std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
     const int64_t packFileDbId =
         TRY(index_.insertUncommittedPackFileWithRelativePath(relativePath, kind == kLargeBlobs, storageClassOf(kind)));
-    filling_[kind].reset(new Pack{kind, relativePath, packFileDbId, Buffer("pack " + relativePath)});
+    if (spareBuffers_.empty()) spareBuffers_.push_back(std::make_unique<Buffer>("pack builder"));
+    filling_[kind].reset(new Pack{kind, relativePath, packFileDbId, std::move(spareBuffers_.back())});
+    spareBuffers_.pop_back();
   }
   return filling_[kind].get();
 }
 
 Result<BlobLoc> PackSetWriter::add(Pack& pack, ByteView object, const std::string& blobIdentifier) {
-  TRY(pack.buffer.growToAtLeast(pack.length + object.size()));
-  std::ranges::copy(object, pack.buffer.bytes() + pack.length);
+  TRY(pack.buffer->growToAtLeast(pack.length + object.size()));
+  std::copy(object.begin(), object.end(), pack.buffer->bytes() + pack.length);  // std::ranges::copy goes byte by byte
   BlobLoc blobLoc{.blobIdentifier = blobIdentifier,
                   .isPacked = true,
                   .isLargePack = pack.kind == kLargeBlobs,
@@ -101,7 +103,9 @@ PackSetWriter::Pack& PackSetWriter::seal(Kind kind) {
 
 Result<> PackSetWriter::commitPackFiles(const UploadOptions& options) {
   Lock lock(mutex_);
-  return commit(lock, options);
+  TRY(commit(lock, options));
+  spareBuffers_.clear();  // the folder may be done
+  return {};
 }
 
 Result<> PackSetWriter::commit(Lock& lock, const UploadOptions& options) {
@@ -126,13 +130,16 @@ Result<> PackSetWriter::store(Lock& lock, Pack& pack, const UploadOptions& optio
   auto stored = upload(pack, options);
   lock.lock();
   pack.isGoingUp = false;
-  if (stored) std::erase_if(sealed_, [&](const auto& sealed) { return sealed.get() == &pack; });
+  if (stored) {
+    spareBuffers_.push_back(std::move(pack.buffer));
+    std::erase_if(sealed_, [&](const auto& sealed) { return sealed.get() == &pack; });
+  }
   uploadEnded_.notify_all();
   return stored;
 }
 
 Result<> PackSetWriter::upload(const Pack& pack, const UploadOptions& options) const {
-  const ByteView contents = pack.buffer.first(pack.length);
+  const ByteView contents = pack.buffer->first(pack.length);
   const std::string& relativePath = *pack.relativePath;
   const auto lockUntil = options.lockUntil();
   LOG_DEBUG("saving pack {}", relativePath);

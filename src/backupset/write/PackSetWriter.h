@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/write/BackupSetIndex.h"
@@ -62,7 +63,7 @@ class PackSetWriter final {
     Kind kind;
     Shared<std::string> relativePath;
     int64_t packFileDbId;
-    Buffer buffer;
+    std::unique_ptr<Buffer> buffer;
     uint64_t length = 0;
     std::unordered_map<std::string, BlobLoc> treeBlobLocsByBlobIdentifier;
     uint64_t number = 0;  // counts the sealed ones
@@ -92,6 +93,7 @@ class PackSetWriter final {
   std::array<std::unique_ptr<Pack>, 3> filling_;  // by kind; null until there is something to put in
   std::deque<std::unique_ptr<Pack>> sealed_;      // and not stored yet, oldest first
   uint64_t sealedCount_ = 0;
+  std::vector<std::unique_ptr<Buffer>> spareBuffers_;  // of stored packs: fresh memory costs as much as a hash of it
 };
 
 }  // namespace kiv

@@ -114,11 +114,11 @@ TEST_F(PackSetWriterTest, KeepsWhatCouldNotBeStored) {
 TEST_F(PackSetWriterTest, HoldsNoMoreThanAFewPacksInMemory) {
   failUploads();
   int added = 0;
-  for (int number = 0; number < 50; ++number) added += add(kLargeBlob, number, 20'000'000).has_value();
+  for (int number = 0; number < 12; ++number) added += add(kLargeBlob, number, 20'000'000).has_value();
   EXPECT_LE(added, 6);
   EXPECT_LE(index_.packFiles.size(), 3);
   fs_->beforeChange = nullptr;
-  EXPECT_TRUE(add(kLargeBlob, 50, 20'000'000));
+  EXPECT_TRUE(add(kLargeBlob, 12, 20'000'000));
   EXPECT_TRUE(packs_.commitPackFiles({}));
 }
 

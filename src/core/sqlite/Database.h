@@ -160,9 +160,8 @@ class Database {
   // Both take a block Connection& -> Result<T> and return what it returns.
   // Here every statement commits by itself. What reads and then writes belongs in a transaction.
   template <class Block>
-  auto inDatabase(Block&& block, Durability durability = Durability::normal)
-      -> std::invoke_result_t<Block, Connection&> {
-    auto entry = TRY(enter(durability));
+  auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
+    auto entry = TRY(enter(Durability::normal));
     return block(connection_);
   }
   // BEGIN EXCLUSIVE; an error from the block rolls back.

@@ -48,6 +48,14 @@ Result<std::optional<std::string>> FileACL::aclTextForPath(const std::string& pa
 }
 
 Result<> FileACL::writeACLText(const std::string& text, const std::string& path) {
+  // The library follows links. Held like this, the item can't be exchanged for a link to another one.
+  const Descriptor item(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!item && errno == ENOENT) return fail("FileACLErrorDomain", -2, path + " not found");
+  if (!item) return fail(posixError(errno, path));
+  return writeACLText(text, item.get(), path);
+}
+
+Result<> FileACL::writeACLText(const std::string& text, int item, const std::string& path) {
   LOG_DEBUG("applying ACL {} to {}", text, path);
   std::string accessText, defaultText;
   for (std::string_view rest = text; !rest.empty();) {
@@ -65,12 +73,8 @@ Result<> FileACL::writeACLText(const std::string& text, const std::string& path)
     return callFailed("acl_from_text", text, fmt::format("failed to convert ACL text '{}' to ACL", text));
   }
 
-  // The library follows links. Held like this, the item can't be exchanged for a link to another one.
-  const Descriptor item(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!item && errno == ENOENT) return fail("FileACLErrorDomain", -2, path + " not found");
-  if (!item) return fail(posixError(errno, path));
-  const FileStatus status = TRY(FileStatus::ofDescriptor(item.get()));
-  const std::string held = fmt::format("/proc/self/fd/{}", item.get());
+  const FileStatus status = TRY(FileStatus::ofDescriptor(item));
+  const std::string held = fmt::format("/proc/self/fd/{}", item);
 
   int result = acl_set_file(held.c_str(), ACL_TYPE_ACCESS, access.get());
   if (result == 0 && status.isDirectory())

@@ -43,6 +43,10 @@ Result<FileStatus> FileStatus::ofPath(const std::string& path) {
   return status(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW);
 }
 
+Result<FileStatus> FileStatus::ofItem(int directory, const std::string& name) {
+  return status(directory, name.c_str(), AT_SYMLINK_NOFOLLOW);
+}
+
 Result<FileStatus> FileStatus::ofDescriptor(int descriptor) {
   return status(descriptor, "", AT_EMPTY_PATH);
 }

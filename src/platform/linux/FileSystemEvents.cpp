@@ -57,7 +57,8 @@ class FanotifyEvents final : public FileSystemEvents {
  private:
   using FileSystemId = uint64_t;
 
-  // Directories that are found by their handles: the path of each, or nothing when it can't be had.
+  // What was found during one reading: by file system and handle, the path of a directory, or nothing for one that is
+  // gone.
   struct Lookup {
     std::map<FileSystemId, Descriptor> roots;
     std::unordered_map<std::string, std::optional<std::string>> paths;
@@ -108,7 +109,7 @@ class FanotifyEvents final : public FileSystemEvents {
   }
 
   void readEvents(FileSystemChanges& changes) {
-    alignas(fanotify_event_metadata) char buffer[65536];
+    alignas(fanotify_event_info_fid) char buffer[65536];
     constexpr ssize_t kLargestEvent = 1024;
     Lookup lookup;
     ssize_t length;
@@ -120,35 +121,36 @@ class FanotifyEvents final : public FileSystemEvents {
         changes.subtrees.emplace_back("/");
         return;
       }
-      ssize_t rest = length;
-      for (auto* event = reinterpret_cast<const fanotify_event_metadata*>(buffer); FAN_EVENT_OK(event, rest);
-           event = FAN_EVENT_NEXT(event, rest))
-        add(*event, lookup, changes);
+      for (const char* next = buffer; next < buffer + length;) {
+        fanotify_event_metadata event;
+        std::memcpy(&event, next, sizeof event);  // aligned to 4 bytes, but this takes 8
+        if ((event.mask & FAN_Q_OVERFLOW) || event.event_len == sizeof event) {
+          LOG_INFO("file system events were lost; every directory counts as changed");
+          changes.subtrees.emplace_back("/");
+        } else {
+          add(event.mask, *reinterpret_cast<const fanotify_event_info_fid*>(next + sizeof event), lookup, changes);
+        }
+        next += event.event_len;
+      }
       // With room left, the queue was empty for a moment. To wait for another one could take forever.
     } while (length > static_cast<ssize_t>(sizeof buffer) - kLargestEvent);
   }
 
-  void add(const fanotify_event_metadata& event, Lookup& lookup, FileSystemChanges& changes) {
-    const auto* info = reinterpret_cast<const fanotify_event_info_fid*>(&event + 1);
-    if ((event.mask & FAN_Q_OVERFLOW) || event.event_len < sizeof event + sizeof *info) {
-      LOG_INFO("file system events were lost; every directory counts as changed (mask {:#x})", uint64_t{event.mask});
-      changes.subtrees.emplace_back("/");
-      return;
-    }
-    const auto* handle = reinterpret_cast<const file_handle*>(info->handle);
+  void add(uint64_t mask, const fanotify_event_info_fid& info, Lookup& lookup, FileSystemChanges& changes) {
+    const auto* handle = reinterpret_cast<const file_handle*>(info.handle);
     const char* const name = reinterpret_cast<const char*>(handle->f_handle) + handle->handle_bytes;
-    const char* const key = reinterpret_cast<const char*>(&info->fsid);
+    const char* const key = reinterpret_cast<const char*>(&info.fsid);
 
     const auto [found, isNew] = lookup.paths.try_emplace(std::string(key, name));
     std::optional<std::string>& path = found->second;
     if (isNew) {
       FileSystemId id;
-      std::memcpy(&id, &info->fsid, sizeof id);
+      std::memcpy(&id, &info.fsid, sizeof id);
       path = pathOf(id, *handle, lookup, changes);
       if (path) changes.directories.push_back(*path);
     }
     // The directory may be another one than was known under this name, and changed where it was before.
-    if (path && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
+    if (path && (mask & FAN_ONDIR) && (mask & (FAN_CREATE | FAN_MOVED_TO)))
       changes.subtrees.push_back(stringByAppendingPathComponent(*path, name));
   }
 

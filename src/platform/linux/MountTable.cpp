@@ -23,7 +23,6 @@ namespace {
 
 using Names = std::set<std::string, std::less<>>;
 
-// They keep nothing of their own that would outlast a restart.
 const Names kPseudoTypes = {"autofs",    "binfmt_misc",     "bpf",       "cgroup",   "cgroup2",    "configfs",
                             "debugfs",   "devpts",          "devtmpfs",  "efivarfs", "fuse.lxcfs", "fuse.portal",
                             "fusectl",   "fuse.gvfsd-fuse", "hugetlbfs", "mqueue",   "nfsd",       "nsfs",
@@ -131,6 +130,10 @@ std::optional<std::string> linkTo(const std::string& device, const std::string& 
 
 }  // namespace
 
+bool MountedFileSystem::isPseudo() const {
+  return kPseudoTypes.contains(type);
+}
+
 Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table) {
   const Bytes text = TRY(contentsOfFile(table));
   std::vector<MountedFileSystem> all;
@@ -152,7 +155,7 @@ Result<std::vector<MountedFileSystem>> SystemMountTable::read() {
   std::vector<MountedFileSystem> all;
   for (MountedFileSystem& mounted : TRY(readMountTable(files_.table))) {
     const bool isSystemRoot = mounted.mountPoint == "/";
-    if (!isSystemRoot && (kPseudoTypes.contains(mounted.type) || isFile(mounted))) continue;
+    if (!isSystemRoot && (mounted.isPseudo() || isFile(mounted))) continue;
     mounted.isHidden = !isSystemRoot && (isPartOfTheSystem(mounted) || toHide.contains(mounted.mountPoint));
     mounted.isDiskImage = mounted.source.starts_with("/dev/loop");
     if (mounted.source.starts_with("/dev/") && !probeNames(mounted)) {

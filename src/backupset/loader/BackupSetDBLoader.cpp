@@ -1,0 +1,388 @@
+#include "backupset/loader/BackupSetDBLoader.h"
+
+#include <algorithm>
+#include <chrono>
+#include <ranges>
+#include <set>
+#include <unordered_set>
+
+#include "backupset/index/BlobIndex.h"
+#include "backupset/index/Schema.h"
+#include "backupset/index/Upkeep.h"
+#include "backupset/loader/NodeLoader.h"
+#include "core/base/DateFormats.h"
+#include "core/base/ZoLog.h"
+#include "platform/System.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr int64_t kStopRequested = -7;
+
+std::string creationDate(const BackupRecord& record) {
+  return textFromDate(record.creationDate.value_or(Date()), "yyyy-MM-dd HH:mm:ss +0000");
+}
+
+// What lies below /glacier is filed there under the UUID without this ending.
+std::optional<std::string> uuidBelowGlacier(const std::string& backupPlanUUID) {
+  constexpr std::string_view kEnding = "-glacier";
+  if (!backupPlanUUID.ends_with(kEnding)) return {};
+  return backupPlanUUID.substr(0, backupPlanUUID.size() - kEnding.size());
+}
+
+// The same request will be refused again, though elsewhere such a reply counts as transient.
+bool isRefusalByS3(const Error& error) {
+  const auto status = error.integer("HTTPStatusCode").value_or(0);
+  return error.domain() == "S3ServiceErrorDomain" && status >= 400 && status < 500 && status != 408 && status != 429;
+}
+
+}  // namespace
+
+BackupSetDBLoader::BackupSetDBLoader(const StorageLocationFS& slfs, const std::string& backupPlanUUID,
+                                     BackupSetDB& backupSetDB, const BackupRecordReader& backupRecordReader,
+                                     BlobLocReader& blobLocReader, std::unique_ptr<LegacyTreeSource> legacyTreeSource)
+    : slfs_(slfs),
+      backupPlanUUID_(backupPlanUUID),
+      paths_(backupPlanUUID),
+      backupSetDB_(backupSetDB),
+      backupRecordReader_(backupRecordReader),
+      blobLocReader_(blobLocReader),
+      legacyTreeSource_(std::move(legacyTreeSource)) {}
+
+Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate) {
+  return run(delegate, opDelegate, [&] { return load(); });
+}
+
+Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
+                                                                 OpDelegate* opDelegate) {
+  if (!TRY(lacksNewestBackupRecord(opDelegate))) return {};
+  return run(delegate, opDelegate, [&]() -> Result<> {
+    auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
+    if (loaded || !loaded.error().isNotFound()) return loaded;
+    LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
+    return load();
+  });
+}
+
+Result<> BackupSetDBLoader::load() {
+  // In a complete index there may be objects that are gone, or that a crash kept from being stored.
+  if (TRY(backupSetDB_.isInitialized())) TRY(backupSetDB_.inTransaction(deleteAllRows));
+  beginStage("unpacked blobs");
+  TRY(enterUnpackedBlobs());
+  beginStage("pack files");
+  TRY(enterPackFiles());
+  beginStage("backup records");
+  TRY(loadBackupRecords(Objects::areListed));
+  beginStage("finalize");
+  TRY(shouldContinue(opDelegate_));
+  return finish();
+}
+
+// --- Around a load ---
+
+Result<> BackupSetDBLoader::run(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate, const Load& load) {
+  delegate_ = delegate;
+  opDelegate_ = opDelegate;
+  TRY(backupSetDB_.setUncommittedInvalid());
+  blobLocReader_.setLoaderStats(&stats_);
+  auto result = withLargePageCache(load);
+  blobLocReader_.setLoaderStats(nullptr);
+  stats_.endStageWithItemsProcessed(itemsProcessed_);
+  LOG_INFO("{}  outcome: {}; {} backup records, {} loaded, {} unreadable, {} items processed", stats_.summary(),
+           result ? "succeeded" : "failed", countOfBackupRecords_, countOfLoadedBackupRecords_,
+           countOfUnreadableBackupRecords_, itemsProcessed_);
+  return result;
+}
+
+int64_t BackupSetDBLoader::pageCacheSizeForMemory(uint64_t memory) {
+  constexpr uint64_t kGiB = 1 << 30;
+  const uint64_t size = std::min(std::max(memory, 4 * kGiB) / 16, kGiB / 2);
+  return static_cast<int64_t>(std::min(size, memory / 4) / 1024);  // a small container must not end the program
+}
+
+Result<> BackupSetDBLoader::withLargePageCache(const Load& load) {
+  const auto setSize = [&](int64_t size) {
+    return backupSetDB_.inDatabase([&](Connection& db) { return setCacheSize(db, size); });
+  };
+  const auto before = backupSetDB_.inDatabase(cacheSize);
+  if (!before) {
+    LOG_ERROR("failed to read backup set DB cache_size: {}", before.error());
+    return load();
+  }
+  const int64_t size = pageCacheSizeForMemory(System::physicalMemory());
+  if (const auto raised = setSize(-size); !raised) {
+    LOG_ERROR("failed to set backup set DB cache_size: {}", raised.error());
+    return load();
+  }
+  LOG_INFO("backup set DB page cache set to {} MB for the build (was {})", size / 1024, *before);
+  auto result = load();
+  if (const auto restored = setSize(*before); !restored)
+    LOG_ERROR("failed to restore backup set DB cache_size to {}: {}", *before, restored.error());
+  return result;
+}
+
+Result<> BackupSetDBLoader::inTransaction(const std::function<Result<>(Connection&)>& block) {
+  const auto start = DBLStats::start();
+  auto result = backupSetDB_.inTransaction([&](Connection& db) {
+    rowIds_.beginTransaction(db);
+    return block(db);
+  });
+  stats_.recordBucket(DBLStats::kTransaction, start);
+  if (!result) rowIds_.forget();
+  return result;
+}
+
+void BackupSetDBLoader::beginStage(std::string name) {
+  stats_.endStageWithItemsProcessed(itemsProcessed_);
+  stats_.beginStage(std::move(name), itemsProcessed_);
+}
+
+void BackupSetDBLoader::didProcessItem() {
+  if (++itemsProcessed_ % 10 == 0) reportProgress();
+}
+
+void BackupSetDBLoader::reportProgress() {
+  if (delegate_)
+    delegate_->backupSetDBLoaderDidProcessItems(itemsProcessed_, countOfLoadedBackupRecords_, countOfBackupRecords_);
+}
+
+// --- Objects ---
+
+Result<ItemsByName> BackupSetDBLoader::itemsIn(const std::string& directory) {
+  const auto start = DBLStats::start();
+  auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate_);
+  stats_.recordBucket(DBLStats::kDirectoryListing, start);
+  if (!items && items.error().isNotFound()) return ItemsByName();
+  return items;
+}
+
+// One transaction for each directory.
+Result<> BackupSetDBLoader::enterFilesBelow(const std::string& directory, const EnterFile& enterFile) {
+  auto items = TRY(itemsIn(directory));
+  for (const auto& [name, item] : items)
+    if (item.isDirectory) TRY(enterFilesBelow(directory + "/" + name, enterFile));
+  std::erase_if(items, [](const auto& entry) { return entry.second.isDirectory; });
+  if (items.empty()) return {};
+  return inTransaction([&](Connection& db) -> Result<> {
+    for (const auto& [name, item] : items) {
+      TRY(shouldContinue(opDelegate_));
+      TRY(enterFile(db, directory + "/" + name, item));
+      didProcessItem();
+    }
+    return {};
+  });
+}
+
+Result<> BackupSetDBLoader::enterUnpackedBlobs() {
+  const Bytes contents = TRY(slfs_.contentsOfFileAtRelativePath(paths_.backupFoldersJSON(), nullptr, opDelegate_));
+  const Json backupFolders = TRY(json::parse(contents));
+  for (const auto& [storageClass, name, key] : BackupSetPaths::kObjectDirectories) {
+    const Json* const listed = json::array(backupFolders, key);
+    if (!listed) continue;
+    std::set<std::string> directories;
+    for (const Json& directory : *listed)
+      if (const auto* path = directory.get_ptr<const std::string*>()) directories.insert(*path);
+    if (const auto uuid = uuidBelowGlacier(backupPlanUUID_); uuid && storageClass == "GLACIER")
+      directories.insert("/glacier/" + *uuid + "/objects");
+
+    for (const auto& directory : directories)
+      TRY(enterFilesBelow(directory,
+                          [&](Connection& db, const std::string& relativePath, const Item& item) -> Result<> {
+                            // "/.../standardobjects/ab/cdef" holds the blob abcdef.
+                            std::string identifier = relativePath.substr(directory.size());
+                            std::erase(identifier, '/');
+                            TRY(insertValidUnpackedBlobWithBlobIdentifier(
+                                db, identifier, relativePath, std::string(storageClass), item.fileSize, item.checksum));
+                            return {};
+                          }));
+  }
+  return {};
+}
+
+Result<> BackupSetDBLoader::enterPackFiles() {
+  // Earlier formats have them in more places.
+  std::vector<std::string> directories = {paths_.directory() + "/packsets",
+                                          "/glacier" + paths_.directory() + "/packsets"};
+  if (const auto uuid = uuidBelowGlacier(backupPlanUUID_)) directories.push_back("/glacier/" + *uuid + "/packsets");
+  directories.insert(directories.end(), {paths_.blobPacks(), paths_.treePacks()});
+  std::vector<std::string> largeDirectories = {paths_.largeBlobPacks()};
+  const auto folders = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate_));
+  for (const auto& folder : folders) {
+    directories.push_back(paths_.backupFolder(folder) + "/blobpacks");
+    directories.push_back(paths_.backupFolder(folder) + "/treepacks");
+    largeDirectories.push_back(paths_.backupFolder(folder) + "/largeblobpacks");
+  }
+
+  const auto enter = [&](const std::vector<std::string>& packDirectories, bool isLargePack) -> Result<> {
+    for (const auto& directory : packDirectories)
+      TRY(enterFilesBelow(
+          directory, [&](Connection& db, const std::string& relativePath, const Item& item) -> Result<> {
+            if (!relativePath.ends_with(".pack")) return {};
+            const bool hasStorageClass = item.storageClass && !item.storageClass->empty();
+            TRY(insertCommittedPackFileWithRelativePath(db, relativePath, isLargePack,
+                                                        hasStorageClass ? *item.storageClass : "STANDARD",
+                                                        item.fileSize, item.checksum, {}, item.versionIds));
+            return {};
+          }));
+    return {};
+  };
+  TRY(enter(directories, false));
+  return enter(largeDirectories, true);
+}
+
+// In one step: a later load may still find out what these objects are.
+Result<> BackupSetDBLoader::finish() {
+  return backupSetDB_.inTransaction(
+      [&](Connection& db) -> Result<> {
+        unknownUnpackedBlobs_ = TRY(countOfUnpackedBlobsWithNullColumnsWithTotalSize(db));
+        TRY(markUnreferencedUnpackedBlobsAsUnknown(db));
+        TRY(markUnreferencedPackFilesAsUnknown(db));
+        return setInitialized(db);
+      },
+      Durability::full);
+}
+
+// --- Records ---
+
+Result<bool> BackupSetDBLoader::lacksNewestBackupRecord(OpDelegate* opDelegate) {
+  const auto folders = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate));
+  for (const auto& folder : folders) {
+    const auto newest =
+        TRY(backupRecordReader_.relativePathOfLatestBackupRecordForBackupFolderUUID(folder, opDelegate));
+    if (!newest) continue;
+    const auto known = backupSetDB_.dbIdForBackupRecordWithRelativePath(*newest);
+    if (known) continue;
+    if (!known.error().isNotFound()) return fail(known.error());
+    LOG_INFO("the index lacks backup record {}", *newest);
+    return true;
+  }
+  return false;
+}
+
+Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
+  struct Folder {
+    std::string uuid;
+    std::vector<std::string> reverseChronoPaths;
+  };
+  std::vector<Folder> folders;
+  countOfBackupRecords_ = countOfLoadedBackupRecords_ = countOfUnreadableBackupRecords_ = 0;
+  const auto uuids = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate_));
+  for (const auto& uuid : uuids) {
+    const auto start = DBLStats::start();
+    auto paths = TRY(backupRecordReader_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, opDelegate_));
+    stats_.recordBucket(DBLStats::kBackupRecordRead, start);
+    countOfBackupRecords_ += paths.size();
+    folders.push_back({uuid, std::move(paths)});
+  }
+  LOG_INFO("total backup records: {}", countOfBackupRecords_);
+  reportProgress();
+
+  for (const auto& [uuid, paths] : folders) {
+    // When all objects have just been listed, a record that could not be loaded before gets another chance.
+    const auto knownPaths = TRY(backupSetDB_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
+        uuid, objects == Objects::areThoseOfTheIndex));
+    const std::unordered_set<std::string> known(knownPaths.begin(), knownPaths.end());
+    const auto isKnown = [&](const std::string& path) { return known.contains(path); };
+    if (objects == Objects::areThoseOfTheIndex && std::ranges::count_if(paths, isKnown) < std::ssize(known))
+      return fail(errorDomain, -2, "the index has backup records that are gone");
+
+    for (const auto& path : paths | std::views::reverse) {
+      if (isKnown(path))
+        LOG_WARN("BackupSetDBLoader: backup record already inserted: {}", path);
+      else if (!TRY(loadBackupRecord(path, uuid, objects)))
+        continue;
+      ++countOfLoadedBackupRecords_;
+      reportProgress();
+    }
+  }
+  return {};
+}
+
+// Whether it could be loaded. If not, the index has it as unreadable.
+Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID,
+                                                 Objects objects) {
+  const auto start = DBLStats::start();
+  const auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
+  stats_.recordBucket(DBLStats::kBackupRecordRead, start);
+  if (!record)
+    return fail(
+        record.error().errorWithModifiedDescription(fmt::format("{}: {}", relativePath, record.error().description())));
+
+  const auto inserted = insertBackupRecord(*record, backupFolderUUID);
+  if (inserted) return true;
+  const Error& error = inserted.error();
+  if (objects == Objects::areThoseOfTheIndex && error.isNotFound()) return fail(error);
+  TRY(blameBackupRecord(error));
+  LOG_ERROR("backup record {} ({}): {}", creationDate(*record), relativePath, error);
+  ++countOfUnreadableBackupRecords_;
+  if (delegate_) delegate_->backupRecordDidEncounterError(*record, error);
+  TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID));
+  return false;
+}
+
+// With all that it refers to, in one transaction.
+Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID) {
+  LOG_DEBUG("inserting backup record {}", creationDate(record));
+  const auto start = std::chrono::steady_clock::now();
+  const uint64_t itemsBefore = itemsProcessed_;
+  if (record.backupFolderUUID != backupFolderUUID)
+    return fail(errorDomain, -1, "backup folder UUID doesn't match backup record: " + creationDate(record));
+
+  std::vector<std::unique_ptr<DBLWorkItem>> workItems;
+  const auto saver = std::make_shared<BackupRecordSaver>(record);
+  if (record.node) {
+    workItems.push_back(std::make_unique<NodeLoader>(std::make_shared<const Tree::Child>(".", record.node), saver));
+  } else if (!record.kiv5TreeBlobKey.is_null()) {
+    const auto waitingSince = DBLStats::start();
+    workItems.push_back(TRY(legacyTreeSource_->rootWorkItem(saver)));
+    stats_.recordBucket(DBLStats::kKiv5CacheWait, waitingSince);
+  } else {
+    return fail(errorDomain, -1, "backup record does not contain node or kiv5TreeBlobKey: " + creationDate(record));
+  }
+
+  TRY(inTransaction([&](Connection& db) -> Result<> {
+    DBLWorkItem::Context context{db, rowIds_, stats_, blobLocReader_, buffers_, opDelegate_, workItems};
+    while (!workItems.empty()) {
+      TRY(shouldContinue(opDelegate_));
+      const auto item = std::move(workItems.back());
+      workItems.pop_back();
+      TRY(item->process(context));
+      didProcessItem();
+    }
+    return {};
+  }));
+  LOG_INFO("inserted backup record {} ({} of {}): {:.1f}s, {} items", creationDate(record),
+           countOfLoadedBackupRecords_ + 1, countOfBackupRecords_,
+           std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
+           itemsProcessed_ - itemsBefore);
+  return {};
+}
+
+// Fails when the trouble is not the record's own: one after the other would be marked as unreadable, and the set
+// could no longer be cleaned up.
+Result<> BackupSetDBLoader::blameBackupRecord(const Error& error) {
+  if (error.code() == kStopRequested || error.domain() == kSQLiteErrorDomain ||
+      (error.isTransientError() && !isRefusalByS3(error)))
+    return fail(error);
+  TRY(shouldContinue(opDelegate_));
+  // A disk that was pulled out, a login that ended.
+  if (!error.isNotFound()) TRY(slfs_.itemsByNameInDirectoryWithRelativePath(paths_.backupFolders(), opDelegate_));
+  return {};
+}
+
+Result<> BackupSetDBLoader::insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
+                                                         const std::string& backupFolderUUID) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    TRY(
+        db.execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, "
+                   "unreadable) SELECT ?, ?, ?, ?, 1 "
+                   "WHERE NOT EXISTS (SELECT 1 FROM backup_records WHERE relative_path = ?)",
+                   backupFolderUUID, relativePath,
+                   static_cast<double>(wholeSecondsSince1970(record.creationDate.value_or(Date()))), record.isComplete,
+                   relativePath));
+    return {};
+  });
+}
+
+}  // namespace kiv

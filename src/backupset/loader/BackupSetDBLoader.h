@@ -1,0 +1,105 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/index/BackupSetDB.h"
+#include "backupset/index/Removal.h"
+#include "backupset/loader/LegacyTreeSource.h"
+#include "backupset/read/BackupRecordReader.h"
+
+namespace kiv {
+
+// Hears of a running load, on its thread.
+class BackupSetDBLoaderDelegate {
+ public:
+  virtual ~BackupSetDBLoaderDelegate() = default;
+  virtual void backupSetDBLoaderDidProcessItems(uint64_t itemsProcessed, uint64_t countOfLoadedBackupRecords,
+                                                uint64_t countOfBackupRecords) = 0;
+  // The record can't be loaded; the index keeps it as unreadable.
+  virtual void backupRecordDidEncounterError(const BackupRecord& backupRecord, const Error& error) = 0;
+};
+
+// Fills the index of a backup set from what the storage location holds: first the objects as they are listed, then the
+// backup records, each with its trees and all they refer to. Nobody may write into the set meanwhile.
+//
+// A load can end at any moment; the next one goes on from there. Made for one job, on whose thread it works.
+class BackupSetDBLoader final {
+ public:
+  static constexpr std::string_view errorDomain = "BackupSetDBLoaderErrorDomain";
+
+  // All that is lent must outlive the loader.
+  BackupSetDBLoader(const StorageLocationFS& slfs, const std::string& backupPlanUUID, BackupSetDB& backupSetDB,
+                    const BackupRecordReader& backupRecordReader, BlobLocReader& blobLocReader,
+                    std::unique_ptr<LegacyTreeSource> legacyTreeSource = std::make_unique<LegacyTreeSource>());
+
+  // The delegates may be absent.
+  //
+  // Builds the index. One that was complete is built anew; one that is not keeps what an earlier load has entered.
+  Result<> loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
+  // For a run that uses a complete index, before it does. A crash, or a copy of the index from an earlier day, can
+  // leave it without the newest records. Usually there is nothing to do, and this costs two or three listings for each
+  // folder.
+  Result<> loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
+
+  // Of the last load.
+  uint64_t countOfBackupRecords() const { return countOfBackupRecords_; }  // at the storage location
+  uint64_t countOfLoadedBackupRecords() const { return countOfLoadedBackupRecords_; }
+  uint64_t countOfUnreadableBackupRecords() const { return countOfUnreadableBackupRecords_; }
+  const UnknownUnpackedBlobs& unknownUnpackedBlobs() const { return unknownUnpackedBlobs_; }
+  uint64_t packDownloadBytes() const { return stats_.bytesInBucket(DBLStats::kPackDownload); }
+
+  // In KiB, for a machine with that many bytes of memory.
+  static int64_t pageCacheSizeForMemory(uint64_t memory);
+
+ private:
+  using Load = std::function<Result<>()>;
+  Result<> run(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate, const Load& load);
+  Result<> withLargePageCache(const Load& load);
+  Result<> inTransaction(const std::function<Result<>(Connection&)>& block);
+  void beginStage(std::string name);
+  void didProcessItem();
+  void reportProgress();
+
+  Result<> load();
+  Result<> finish();
+
+  // --- Objects ---
+  using EnterFile = std::function<Result<>(Connection&, const std::string& relativePath, const Item&)>;
+  Result<> enterFilesBelow(const std::string& directory, const EnterFile& enterFile);
+  Result<ItemsByName> itemsIn(const std::string& directory);
+  Result<> enterUnpackedBlobs();
+  Result<> enterPackFiles();
+
+  // --- Records ---
+  enum class Objects { areListed, areThoseOfTheIndex };
+  Result<bool> lacksNewestBackupRecord(OpDelegate* opDelegate);
+  Result<> loadBackupRecords(Objects objects);
+  Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);
+  Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID);
+  Result<> blameBackupRecord(const Error& error);
+  Result<> insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
+                                        const std::string& backupFolderUUID);
+
+  const StorageLocationFS& slfs_;
+  const std::string backupPlanUUID_;
+  const BackupSetPaths paths_;
+  BackupSetDB& backupSetDB_;
+  const BackupRecordReader& backupRecordReader_;
+  BlobLocReader& blobLocReader_;
+  const std::unique_ptr<LegacyTreeSource> legacyTreeSource_;
+
+  BackupSetDBLoaderDelegate* delegate_ = nullptr;  // these two for the length of a load
+  OpDelegate* opDelegate_ = nullptr;
+  DBLStats stats_;
+  RowIds rowIds_{stats_};
+  BufferSet buffers_{"backup set db loader"};
+  uint64_t itemsProcessed_ = 0;  // listed objects, and steps of records
+  uint64_t countOfBackupRecords_ = 0, countOfLoadedBackupRecords_ = 0, countOfUnreadableBackupRecords_ = 0;
+  UnknownUnpackedBlobs unknownUnpackedBlobs_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,396 @@
+#include "backupset/loader/BackupSetDBLoader.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "backupset/index/BlobIndex.h"
+#include "backupset/read/CachedFile.h"
+#include "backupset/read/TestLocation.h"
+#include "backupset/write/BackupSetWriter.h"
+#include "core/codec/LZ4Compressor.h"
+
+namespace kiv {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// All that an index tells, one line for each row, without row ids and what a listing can't know.
+constexpr std::string_view kContent = R"(
+  WITH pack AS (SELECT pf.*, rd.path || '/' || filename AS file FROM pack_files pf
+                JOIN relative_dirs rd ON rd.id = relative_dir_id),
+    standalone AS (SELECT ub.*, rd.path || '/' || filename AS place FROM unpacked_blobs ub
+                   JOIN relative_dirs rd ON rd.id = relative_dir_id),
+    packed AS (SELECT pb.*, file || ':' || offset AS place FROM packed_blobs pb JOIN pack ON pack.id = pack_file_id),
+    tree AS (SELECT t.*, file || ':' || offset AS place FROM trees t JOIN pack ON pack.id = pack_file_id),
+    record AS (SELECT *, relative_path AS place FROM backup_records)
+  SELECT json_array('pack', file, is_large_pack, storage_class, length, committed, item_checksum, unknown, is_deleted)
+  FROM pack UNION ALL
+  SELECT json_array('standalone', place, storage_class, blob_identifier, length, stretch_encryption_key,
+                    compression_type, item_checksum, valid, unknown, is_deleted) FROM standalone UNION ALL
+  SELECT json_array('packed', place, blob_identifier, length, stretch_encryption_key, compression_type,
+                    backup_folder_uuid, valid) FROM packed UNION ALL
+  SELECT json_array('tree', place, blob_identifier, length, valid) FROM tree UNION ALL
+  SELECT json_array('record', place, backup_folder_uuid, date_created, is_complete, unreadable, contained_files_count,
+                    item_size) FROM record UNION ALL
+  SELECT json_array('tree', a.place, name, b.place) FROM tree_tree_refs
+    JOIN tree a ON a.id = referring_tree_id JOIN names n ON n.id = name_id JOIN tree b ON b.id = referred_to_tree_id
+  UNION ALL SELECT json_array('tree', a.place, name, blob_index, b.place) FROM tree_packed_blob_refs
+    JOIN tree a ON a.id = referring_tree_id JOIN names n ON n.id = name_id
+    JOIN packed b ON b.id = referred_to_packed_blob_id
+  UNION ALL SELECT json_array('tree', a.place, name, blob_index, b.place) FROM tree_unpacked_blob_refs
+    JOIN tree a ON a.id = referring_tree_id JOIN names n ON n.id = name_id
+    JOIN standalone b ON b.id = referred_to_unpacked_blob_id
+  UNION ALL SELECT json_array('record', a.place, b.place) FROM backup_record_tree_refs
+    JOIN record a ON a.id = backup_record_id JOIN tree b ON b.id = referred_to_tree_id
+  UNION ALL SELECT json_array('record', a.place, name, blob_index, b.place) FROM backup_record_packed_blob_refs
+    JOIN record a ON a.id = backup_record_id JOIN names n ON n.id = name_id
+    JOIN packed b ON b.id = referred_to_packed_blob_id
+  UNION ALL SELECT json_array('record', a.place, name, blob_index, b.place) FROM backup_record_unpacked_blob_refs
+    JOIN record a ON a.id = backup_record_id JOIN names n ON n.id = name_id
+    JOIN standalone b ON b.id = referred_to_unpacked_blob_id
+  UNION ALL SELECT json_array('initialized', value) FROM initialized
+  ORDER BY 1)";
+
+std::vector<std::string> content(BackupSetDB& index) {
+  return index
+      .inDatabase(
+          [](Connection& db) { return allRows(db.query(kContent), [](const Statement& row) { return row.text(0); }); })
+      .value();
+}
+
+class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDelegate, public OpDelegate {
+ protected:
+  BackupSetDBLoaderTest() {
+    store(BackupSetPaths(uuid_).backupFoldersJSON(), json::write(BackupSetPaths(uuid_).newBackupFolders()));
+    index_ = openIndex("written");
+    EXPECT_TRUE(index_->setInitialized());
+  }
+
+  std::string indexPath(const std::string& name) const {
+    return fmt::format("{}/{}-{}", kTestRoot.directory, dbId_, name);
+  }
+  std::unique_ptr<BackupSetDB> openIndex(const std::string& name) const {
+    return BackupSetDB::open(indexPath(name), "s3").value();
+  }
+  void store(const std::string& path, std::string_view text) {
+    const ByteView bytes = bytesOf(text);
+    fs_->files[path].assign(bytes.begin(), bytes.end());
+  }
+
+  // --- Writing ---
+
+  // What the runs of a plan have in common.
+  BackupSetWriter writer() {
+    BackupPlan plan{.planUUID = uuid_};
+    for (const auto* folder : {"A", "B"})
+      plan.backupFolderPlansByUUID[folder] = {.backupFolderUUID = folder, .blobStorageClass = "STANDARD"};
+    return BackupSetWriter(slfs_, plan, nullptr, nullptr, 2, *index_, false);
+  }
+  Node file(BackupSetWriter& writer, const std::string& content, size_t length = 10) {
+    std::string bytes = content;
+    bytes.resize(length);
+    return {.dataBlobLocs = {writer.putBlob(bytesOf(bytes), "test", "A", buffers_, {}).value().blobLoc},
+            .itemSize = length,
+            .containedFilesCount = 1};
+  }
+  Node directory(BackupSetWriter& writer, std::map<std::string, Node> children) {
+    std::vector<Tree::Child> nodes;
+    for (auto& [name, node] : children) nodes.push_back({name, std::make_shared<const Node>(std::move(node))});
+    return {.treeBlobLoc = writer.putTree(Tree(std::move(nodes)), "A", buffers_, {}).value()};
+  }
+  BackupRecord record(Node root, const std::string& folder = "A") {
+    return {.isComplete = true,
+            .backupFolderUUID = folder,
+            .backupPlanUUID = uuid_,
+            .creationDate = dateFromSeconds(++second_),
+            .localPath = "/home/x",
+            .storageClass = "STANDARD",
+            .node = std::make_shared<const Node>(std::move(root))};
+  }
+  // One backup of a directory with this in its file "new"; the answer is the path of its record.
+  std::string backUp(const std::string& content) {
+    BackupSetWriter writer = this->writer();
+    const auto record = this->record(directory(
+        writer, {{"new", file(writer, content)}, {"same", directory(writer, {{"old", file(writer, "old")}})}}));
+    EXPECT_TRUE(writer.putBackupRecord(record, {}));
+    return record.relativePath();
+  }
+  void clean() { EXPECT_TRUE(writer().deleteUnreferencedData(false, {}, nullptr, 0)); }
+
+  // --- Loading ---
+
+  enum class What { all, missingRecords };
+  Result<> load(BackupSetDB& index, What what = What::all) {
+    EXPECT_TRUE(CachedFile::removeCacheDirForStorageLocationDbId(dbId_, uuid_));
+    errors_.clear();
+    const BackupRecordReader records(slfs_, uuid_, nullptr);
+    BlobLocReader blobs(slfs_, uuid_, nullptr);
+    BackupSetDBLoader loader(slfs_, uuid_, index, records, blobs);
+    const auto result = what == What::all ? loader.loadWithDelegate(this, this)
+                                          : loader.loadMissingBackupRecordsWithDelegate(this, this);
+    counts_ = {loader.countOfBackupRecords(), loader.countOfLoadedBackupRecords(),
+               loader.countOfUnreadableBackupRecords(), loader.unknownUnpackedBlobs().count};
+    return result;
+  }
+  std::vector<std::string> rebuilt() {
+    const auto index = openIndex("rebuilt");
+    EXPECT_TRUE(load(*index));
+    return content(*index);
+  }
+
+  void backupSetDBLoaderDidProcessItems(uint64_t, uint64_t loaded, uint64_t count) override {
+    EXPECT_LE(loaded, count);
+  }
+  void backupRecordDidEncounterError(const BackupRecord&, const Error& error) override {
+    errors_.push_back(error.description());
+    if (stopsAfterError_) asksUntilStop_ = 0;
+  }
+  Result<> opShouldContinue() override {
+    if (asksUntilStop_ == 0) return fail("Test", -7, "stop requested");
+    --asksUntilStop_;
+    return {};
+  }
+
+  std::unique_ptr<BackupSetDB> index_;  // the writer's
+  BufferSet buffers_{"test"};
+  int64_t second_ = 1'700'000'000;
+  int asksUntilStop_ = -1;
+  bool stopsAfterError_ = false;
+  std::vector<std::string> errors_;
+  std::vector<uint64_t> counts_;  // found, loaded, unreadable records; unknown standalone blobs
+};
+
+TEST_F(BackupSetDBLoaderTest, GivesTheTablesThatTheWriterLeftHoweverOftenItIsInterrupted) {
+  const auto first = backUp("first");
+  backUp("second");
+  {
+    BackupSetWriter writer = this->writer();
+    Node attributes = file(writer, "content");
+    attributes.aclBlobLoc = file(writer, "acl").dataBlobLocs[0];
+    attributes.xattrsBlobLocs = {file(writer, "x").dataBlobLocs[0], file(writer, "y").dataBlobLocs[0]};
+    Node pieces = file(writer, "a", 20'000'001);
+    pieces.dataBlobLocs.push_back(file(writer, "b", 256'001).dataBlobLocs[0]);
+    pieces.dataBlobLocs.push_back(file(writer, "old").dataBlobLocs[0]);
+    Node root = directory(writer, {{"attributes", attributes}, {"pieces", pieces}, {"empty", directory(writer, {})}});
+    root.aclBlobLoc = attributes.aclBlobLoc;
+    ASSERT_TRUE(writer.putBackupRecord(record(root, "B"), {}));
+    ASSERT_TRUE(writer.putBackupRecord(record(attributes, "B"), {}));
+    ASSERT_TRUE(writer.deleteBackupRecordWithRelativePath(first, nullptr));
+  }
+  clean();
+  const auto written = content(*index_);
+  EXPECT_EQ(rebuilt(), written);
+  EXPECT_THAT(counts_, ElementsAre(3, 3, 0, 0));
+
+  const auto resumed = openIndex("resumed");
+  int stops = 0;
+  for (asksUntilStop_ = 0; !load(*resumed); asksUntilStop_ = ++stops) {
+    ASSERT_EQ(asksUntilStop_, 0);
+    ASSERT_FALSE(resumed->isInitialized().value());
+  }
+  EXPECT_GT(stops, 10);
+  EXPECT_EQ(content(*resumed), written);
+}
+
+TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsCleanUpAway) {
+  backUp("lost");
+  const auto found = std::ranges::find_if(fs_->files, [](auto& file) { return file.first.contains("/blobpacks/"); });
+  const auto pack = fs_->files.extract(found);
+  backUp("kept");
+  const auto files = fs_->files;
+
+  index_.reset();
+  index_ = openIndex("rebuilt");
+  asksUntilStop_ = -1;
+  ASSERT_TRUE(load(*index_));
+  // The second backup refers to "old" in that pack.
+  EXPECT_THAT(counts_, ElementsAre(2, 0, 2, 0));
+  EXPECT_THAT(errors_, testing::Each(testing::StartsWith("/home/x:/")));
+  EXPECT_THAT(errors_, testing::Each(HasSubstr(": object not found: ")));
+  clean();
+  EXPECT_EQ(fs_->files, files);
+}
+
+TEST_F(BackupSetDBLoaderTest, AResumedLoadTriesUnreadableRecordsAgain) {
+  const auto path = backUp("x");
+  const auto written = content(*index_);
+  const auto whole = fs_->files;
+  std::erase_if(fs_->files, [](const auto& file) { return file.first.contains("/blobpacks/"); });
+  const auto index = openIndex("rebuilt");
+  const auto unreadable = fmt::format(R"(["record","{}","A",{},1,1,null,null])", path, second_);
+  stopsAfterError_ = true;
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_EQ(load(*index).error().description(), "stop requested");
+    EXPECT_THAT(counts_, ElementsAre(1, 0, 1, 0));
+    EXPECT_EQ(std::ranges::count(content(*index), unreadable), 1);
+    asksUntilStop_ = -1;
+  }
+  fs_->files = whole;
+  ASSERT_TRUE(load(*index));
+  EXPECT_THAT(counts_, ElementsAre(1, 1, 0, 0));
+  EXPECT_EQ(content(*index), written);
+}
+
+TEST_F(BackupSetDBLoaderTest, ALostTreeIsLeftOutOfItsParent) {
+  BackupSetWriter writer = this->writer();
+  const Node lost = directory(writer, {{"a", file(writer, "a")}});
+  ASSERT_TRUE(writer.putBackupRecord(record(lost), {}));  // stores its pack
+  const Node root = directory(writer, {{"lost", lost}, {"kept", directory(writer, {{"b", file(writer, "b")}})}});
+  ASSERT_TRUE(writer.putBackupRecord(record(root), {}));
+  fs_->files.erase(*lost.treeBlobLoc->relativePath);
+
+  const auto index = openIndex("rebuilt");
+  ASSERT_TRUE(load(*index));
+  EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
+  const auto rows = content(*index);
+  EXPECT_THAT(rows, Contains(HasSubstr(R"("kept")")));
+  EXPECT_THAT(rows, Not(Contains(HasSubstr(R"("lost")"))));
+}
+
+// Marked as unreadable for good, a record would keep clean-up away; so only what is its own fault does that.
+TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
+  backUp("x");
+  const Error s3("S3ServiceErrorDomain", -51002, "refused");
+  const std::vector<std::tuple<Error, bool, bool>> cases = {
+      // What reading a tree fails with, whether the location can still be listed, whether the load succeeds.
+      {Error("Test", 1, "damaged"), true, true},
+      {Error("Test", -2, "not found, though it was listed"), true, true},
+      {Error("Test", 1, "the disk was pulled out"), false, false},
+      {Error(kPosixErrorDomain, posix::kETIMEDOUT, "timed out"), true, false},
+      {s3.with("HTTPStatusCode", int64_t{403}), true, true},
+      {s3.with("HTTPStatusCode", int64_t{429}), true, false},
+      {s3.with("HTTPStatusCode", int64_t{500}), true, false},
+      {Error("Test", -7, "stop requested"), true, false},
+      {Error(kSQLiteErrorDomain, 13, "disk full"), true, false},
+  };
+  for (size_t i = 0; i < cases.size(); ++i) {
+    const auto& [error, canBeListed, succeeds] = cases[i];
+    SCOPED_TRACE(error.description());
+    bool failed = false;
+    fs_->beforeRead = [&](std::string_view request, const std::string& path) -> Result<> {
+      if (!path.contains("/treepacks/") || request == "list")
+        return failed && !canBeListed ? Result<>(fail("Test", 2, "not mounted")) : Result<>();
+      failed = true;
+      return fail(error);
+    };
+    const auto index = openIndex(std::to_string(i));
+    EXPECT_EQ(load(*index).has_value(), succeeds);
+    EXPECT_EQ(index->isInitialized().value(), succeeds);
+    EXPECT_EQ(index->countOfUnreadableBackupRecords().value(), succeeds);
+  }
+}
+
+TEST_F(BackupSetDBLoaderTest, SaysWhichRecordFileCanNotBeRead) {
+  const auto path = backUp("x");
+  store(path, "damaged");
+  EXPECT_THAT(load(*openIndex("rebuilt")).error().description(), testing::StartsWith(path + ": "));
+}
+
+// --- An index in use ---
+
+TEST_F(BackupSetDBLoaderTest, EntersARecordThatACrashKeptFromTheIndex) {
+  backUp("1");
+  const auto path = backUp("2");
+  const auto written = content(*index_);
+  fs_->beforeRead = [](std::string_view, const std::string& path) -> Result<> {
+    if (path.contains("packs") || path.contains("objects")) return fail("Test", 1, "no need for " + path);
+    return {};
+  };
+  ASSERT_TRUE(load(*index_, What::missingRecords));
+  EXPECT_EQ(counts_[0], 0U) << "nothing to do";
+
+  ASSERT_TRUE(index_->deleteBackupRecordWithRelativePath(path));
+  ASSERT_TRUE(load(*index_, What::missingRecords));
+  EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
+  EXPECT_EQ(content(*index_), written);
+}
+
+// A computer that was set back to an earlier day has an index from then. It lacks new objects and has some that are
+// gone: what a new backup would find there could not be restored.
+TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsOlderThanTheSet) {
+  for (const bool hasNewObjects : {true, false}) {
+    const auto old = backUp("old");
+    backUp("same");
+    index_.reset();
+    std::filesystem::copy(indexPath("written"), indexPath("copy"));
+    index_ = openIndex("written");
+    backUp(hasNewObjects ? "new" : "same");
+    EXPECT_TRUE(hasNewObjects || writer().deleteBackupRecordWithRelativePath(old, nullptr));
+    clean();
+
+    const auto copy = openIndex("copy");
+    ASSERT_TRUE(load(*copy, What::missingRecords));
+    EXPECT_EQ(content(*copy), content(*index_));
+    std::filesystem::remove_all(indexPath("copy"));
+  }
+}
+
+// --- Earlier formats ---
+
+TEST_F(BackupSetDBLoaderTest, FindsTheObjectsOfEarlierFormats) {
+  const std::string glacier = uuid_ + "-glacier";
+  const BackupSetPaths paths(glacier);
+  store(paths.backupFoldersJSON(), R"({"s3GlacierObjectDirs": ["/other/objects"], "standardObjectDirs": []})");
+  store("/other/objects/ab/cdef", "1");
+  store("/glacier/" + uuid_ + "/objects/123", "12");
+  const std::vector<std::string> packs = {
+      "/" + glacier + "/packsets/F-trees/1.pack",       "/glacier/" + glacier + "/packsets/F-blobs/2.pack",
+      "/glacier/" + uuid_ + "/packsets/F-blobs/3.pack", paths.backupFolder("F") + "/blobpacks/ab/4.pack",
+      paths.backupFolder("F") + "/treepacks/ab/5.pack", paths.backupFolder("F") + "/largeblobpacks/ab/6.pack"};
+  for (const auto& pack : packs) store(pack, "pack");
+  store(paths.backupFolder("F") + "/blobpacks/ab/4.index", "no pack");
+
+  // A record of version 5, one of nothing, and one that names what lies in a vault.
+  const auto put = [&](BackupRecord record) {
+    record.backupPlanUUID = glacier;
+    const auto text = json::write(record.toJSON());
+    Buffer compressed("test");
+    const auto length = LZ4Compressor::lz4Deflate(bytesOf(text), compressed).value();
+    store(record.relativePath(), textOf(compressed.first(length)));
+  };
+  auto version5 = record({}, "F");
+  version5.node.reset();
+  put(version5);
+  version5.creationDate = dateFromSeconds(++second_);
+  version5.kiv5TreeBlobKey = {{"sha1", "x"}};
+  put(version5);
+  const BlobLoc packed{
+      .blobIdentifier = "p", .isPacked = true, .relativePath = "glacier:v:1", .offset = 1, .length = 2};
+  const BlobLoc standalone{.blobIdentifier = "s", .relativePath = "glacier:v:2", .length = 3};
+  put(record({.dataBlobLocs = {packed, standalone, packed}}, "F"));
+
+  const BackupRecordReader records(slfs_, glacier, nullptr);
+  BlobLocReader blobs(slfs_, glacier, nullptr);
+  const auto index = openIndex("rebuilt");
+  BackupSetDBLoader loader(slfs_, glacier, *index, records, blobs);
+  ASSERT_TRUE(loader.loadWithDelegate(this, nullptr));
+  EXPECT_THAT(errors_, ElementsAre(testing::StartsWith("backup record does not contain node or kiv5TreeBlobKey: "),
+                                   "backup records of version 5 can't be read yet"));
+  EXPECT_EQ(loader.countOfLoadedBackupRecords(), 1U);
+  EXPECT_EQ(loader.unknownUnpackedBlobs().totalSize, 3U);
+
+  const auto rows = content(*index);
+  for (const auto& pack : packs)
+    EXPECT_THAT(rows, Contains(testing::StartsWith(
+                          fmt::format(R"(["pack","{}",{},"STANDARD",4,1,)", pack, pack.contains("large") ? 1 : 0))));
+  EXPECT_THAT(rows,
+              Contains(testing::StartsWith(R"(["standalone","/other/objects/ab/cdef","GLACIER","abcdef",1,null)")));
+  EXPECT_THAT(rows, Contains(HasSubstr(R"(/objects/123","GLACIER","123",2,null)")));
+  EXPECT_THAT(rows, Contains(testing::StartsWith(R"(["pack","/glacier:v:1",0,"GLACIER_VAULT",0,1,)")));
+  EXPECT_THAT(rows, Contains(testing::StartsWith(R"(["standalone","/glacier:v:2","GLACIER_VAULT","s",3,1,2,)")));
+  EXPECT_EQ(std::ranges::count_if(rows, [](auto& row) { return row.starts_with("[\"pack\""); }), 7);
+}
+
+TEST(BackupSetDBLoader, PageCacheFitsTheMemory) {
+  constexpr uint64_t kMiB = 1 << 20;
+  for (const auto& [memory, cache] :
+       {std::pair(256, 64), {2048, 256}, {4096, 256}, {6144, 384}, {8192, 512}, {65536, 512}})
+    EXPECT_EQ(BackupSetDBLoader::pageCacheSizeForMemory(memory * kMiB), cache * 1024) << memory;
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "backupset/loader/RowIds.h"
+#include "backupset/read/BlobLocReader.h"
+
+namespace kiv {
+
+// One step in loading a backup record. All steps of a record run one after the other on the loader's thread, in one
+// transaction.
+class DBLWorkItem {
+ public:
+  struct Context {
+    Connection& db;  // in the transaction
+    RowIds& rowIds;
+    DBLStats& stats;
+    BlobLocReader& blobLocReader;
+    BufferSet& buffers;
+    OpDelegate* opDelegate;
+    std::vector<std::unique_ptr<DBLWorkItem>>& workItems;  // add what is to follow; the last comes first
+  };
+
+  virtual ~DBLWorkItem() = default;
+  virtual Result<> process(Context& context) = 0;
+};
+
+}  // namespace kiv

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "backupset/loader/Savers.h"
+
+namespace kiv {
+
+// Knows the records of an earlier format: those that have a kiv5TreeBlobKey in place of a root node. Made for one
+// loader. This one knows none.
+class LegacyTreeSource {
+ public:
+  static constexpr std::string_view errorDomain = "LegacyTreeSourceErrorDomain";
+
+  virtual ~LegacyTreeSource() = default;
+  // The step that enters the record's root, with all below it, and then tells the saver. May take its time before it
+  // answers: the index is free until then.
+  virtual Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(std::shared_ptr<BackupRecordSaver> /*saver*/) {
+    return fail(errorDomain, -1, "backup records of version 5 can't be read yet");
+  }
+};
+
+}  // namespace kiv

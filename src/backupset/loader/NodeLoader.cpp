@@ -1,0 +1,89 @@
+#include "backupset/loader/NodeLoader.h"
+
+#include <fmt/format.h>
+
+#include "backupset/index/BlobIndex.h"
+
+namespace kiv {
+
+namespace {
+
+// Archives in vaults can't be listed: that a node refers to one is all that is known of it.
+constexpr std::string_view kVaultPrefix = "glacier:";
+const std::string kVaultStorageClass = "GLACIER_VAULT";
+
+Result<int64_t> packedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
+  auto known = selectDbIdForNewestValidPackedBlobLoc(context.db, blobLoc, &context.stats);
+  if (known || !known.error().isNotFound()) return known;
+  auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
+  if (!packFileDbId && packFileDbId.error().isNotFound() && blobLoc.relativePath->starts_with(kVaultPrefix))
+    packFileDbId = insertCommittedPackFileWithRelativePath(context.db, *blobLoc.relativePath, blobLoc.isLargePack,
+                                                           kVaultStorageClass, 0, {}, {}, {});
+  if (!packFileDbId) return packFileDbId;
+  return insertPackedBlobLoc(context.db, blobLoc, *packFileDbId);
+}
+
+Result<int64_t> unpackedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
+  if (!blobLoc.relativePath->starts_with(kVaultPrefix))
+    return updateNewestValidUnpackedBlobWithBlobLoc(context.db, blobLoc, &context.stats);
+  const auto known =
+      selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(context.db, blobLoc.blobIdentifier, kVaultStorageClass);
+  if (known) return known->dbId;
+  if (!known.error().isNotFound()) return fail(known.error());
+  return insertValidUnpackedBlobLoc(context.db, blobLoc, kVaultStorageClass, {}, {}, {});
+}
+
+}  // namespace
+
+Result<> NodeLoader::process(Context& context) {
+  const Node& node = *child_->node;
+  if (node.aclBlobLoc) TRY(addBlobs({&*node.aclBlobLoc, 1}, "/acl", context));
+  TRY(addBlobs(node.xattrsBlobLocs, "/xattrs", context));
+  if (node.isTree()) return loadTree(context);
+  TRY(addBlobs(node.dataBlobLocs, "", context));
+  return parent_->didFinishChildNode(context);
+}
+
+Result<> NodeLoader::addBlobs(std::span<const BlobLoc> blobLocs, std::string_view suffix, Context& context) {
+  if (blobLocs.empty()) return {};
+  const auto nameDbId = TRY(context.rowIds.selectOrInsertDbIdForName(context.db, child_->name + std::string(suffix)));
+  for (size_t i = 0; i < blobLocs.size(); ++i) {
+    const BlobLoc& blobLoc = blobLocs[i];
+    const auto dbId = blobLoc.isPacked ? packedBlobDbId(blobLoc, context) : unpackedBlobDbId(blobLoc, context);
+    if (!dbId && dbId.error().isNotFound())
+      return fail(dbId.error().errorWithModifiedDescription(
+          fmt::format("{}{}: object not found: {} ({}:{}-{})", parent_->pathOfChild(child_->name), suffix,
+                      blobLoc.blobIdentifier, *blobLoc.relativePath, blobLoc.offset, blobLoc.offset + blobLoc.length)));
+    if (!dbId) return fail(dbId.error());
+    if (blobLoc.isPacked)
+      parent_->addPackedBlobDbId(*dbId, nameDbId, i);
+    else
+      parent_->addUnpackedBlobDbId(*dbId, nameDbId, i);
+  }
+  return {};
+}
+
+Result<> NodeLoader::loadTree(Context& context) {
+  const auto& [name, node] = *child_;
+  const BlobLoc& blobLoc = *node->treeBlobLoc;
+  const auto known = selectDbIdForNewestTreeWithBlobLoc(context.db, blobLoc, &context.stats);
+  if (known) return parent_->didFinishChildNode(name, *known, context);
+  if (!known.error().isNotFound()) return fail(known.error());
+
+  auto read = context.blobLocReader.treeWithBlobLoc(blobLoc, context.buffers, context.opDelegate);
+  if (!read && read.error().isNotFound()) {
+    // When its pack wasn't listed either, it is lost. All else in the record can still be restored.
+    const auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
+    if (!packFileDbId && packFileDbId.error().isNotFound()) return parent_->didFinishChildNode(context);
+  }
+  if (!read) return fail(read.error());
+  const auto tree = std::make_shared<const Tree>(*std::move(read));
+
+  const auto saver = std::make_shared<TreeDBLSaver>(name, blobLoc, tree->children().size(), parent_);
+  if (tree->children().empty()) return saver->save(context);
+  for (const auto& child : tree->children())
+    context.workItems.push_back(std::make_unique<NodeLoader>(std::shared_ptr<const Tree::Child>(tree, &child), saver));
+  return {};
+}
+
+}  // namespace kiv

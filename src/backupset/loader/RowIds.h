@@ -1,0 +1,33 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "backupset/read/DBLStats.h"
+#include "core/sqlite/Database.h"
+
+namespace kiv {
+
+// Row ids that one load asks for again and again. Belongs to the loader's thread.
+class RowIds final {
+ public:
+  explicit RowIds(DBLStats& stats) : stats_(stats) {}
+
+  // At the start of each transaction: what another connection has changed isn't known here.
+  void beginTransaction(Connection& db);
+  // After a transaction that was rolled back.
+  void forget();
+
+  Result<int64_t> dbIdForPackFileWithRelativePath(Connection& db, const std::string& relativePath);  // -2
+  Result<int64_t> selectOrInsertDbIdForName(Connection& db, const std::string& name);
+
+ private:
+  using Ids = std::unordered_map<std::string, int64_t>;
+
+  DBLStats& stats_;
+  Ids packFiles_, names_;
+  std::optional<int64_t> dataVersion_;
+};
+
+}  // namespace kiv
