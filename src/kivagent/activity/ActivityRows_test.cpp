@@ -5,6 +5,8 @@
 
 #include <optional>
 
+#include "core/base/TestRoot.h"
+
 namespace kiv {
 namespace {
 
@@ -23,7 +25,7 @@ std::string selectRow(std::string_view columns, const std::map<std::string, std:
 
 template <class Record>
 Record readRow(const std::string& sql, Record (*read)(const Statement&)) {
-  const auto db = Database::open(":memory:").value();
+  const auto db = Database::open(kTestRoot.directory + "/rows.db").value();
   return db->inDatabase([&](Connection& connection) { return allRows(connection.query(sql), read); }).value().at(0);
 }
 

@@ -1,0 +1,79 @@
+#include "kivagent/activity/ActivityJob.h"
+
+#include "core/base/Settings.h"
+#include "core/base/Sleep.h"
+#include "core/base/ZoLog.h"
+#include "platform/System.h"
+
+namespace kiv {
+
+constexpr std::chrono::seconds kReportInterval{3};
+constexpr size_t kMostErrors = 1000;
+
+ActivityJob::ActivityJob(ActivityLogger::Job kind, Activity activity, std::string_view errorDomain, JobHost& host,
+                         Describe describe)
+    : log(kind, activity.backupSetUUID.value_or(""), activity.createdDate.value_or(now()), activity.uuid),
+      initial_(std::move(activity)),
+      errorDomain_(errorDomain),
+      host_(host),
+      describe_(std::move(describe)) {}
+
+void ActivityJob::begin(std::string_view name) {
+  log.writeLine(fmt::format("{} activity started", name));
+  log.writeLine(fmt::format("Kiv version {}", settings::kVersion));
+  log.writeLine(System::productVersion().value_or("Unknown system"));
+  reporter_ = std::jthread([this](const std::stop_token& end) {
+    do host_.activityDidChange(activity());
+    while (sleepUntil(end, std::chrono::steady_clock::now() + kReportInterval));
+  });
+}
+
+void ActivityJob::end() {
+  reporter_ = {};  // waits for a report that is under way, so that none comes after the last
+  {
+    const std::lock_guard lock(mutex_);
+    finishedDate_ = now();
+  }
+  host_.activityDidChange(activity());
+}
+
+void ActivityJob::requestStop(const std::string& reason) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!abortReason_) abortReason_ = reason;
+  }
+  stop_.request_stop();
+}
+
+Result<> ActivityJob::opShouldContinue() {
+  if (stop_.stop_requested()) return fail(errorDomain_, kStopped, "abort requested");
+  return {};
+}
+
+void ActivityJob::recordError(const Error& error, std::string_view logLine) {
+  log.writeLine(logLine);
+  const std::lock_guard lock(mutex_);
+  ++errorCount_;
+  if (errors_.size() < kMostErrors) errors_.push_back(error);
+}
+
+std::vector<Error> ActivityJob::errors() const {
+  const std::lock_guard lock(mutex_);
+  return errors_;
+}
+
+Activity ActivityJob::activity() const {
+  Activity activity = initial_;
+  describe_(activity);
+  activity.updatedDate = now();
+  activity.activityLogPath = log.localLogPath();
+  activity.remoteActivityLogDir = log.remoteLogDir();
+  const std::lock_guard lock(mutex_);
+  activity.errorCount = errorCount_;
+  activity.aborted = abortReason_.has_value();
+  activity.abortReason = abortReason_;
+  activity.finishedDate = finishedDate_;
+  return activity;
+}
+
+}  // namespace kiv

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "kivagent/activity/ActivityLogger.h"
+#include "kivagent/activity/JobHost.h"
+
+namespace kiv {
+
+// What a restore and the jobs on whole backup sets have in common: a log, errors, a stop, and an activity that clients
+// follow. Each job has one, and calls begin() and end() from its thread. All else may be called from any thread.
+class ActivityJob final : public OpDelegate {
+ public:
+  static constexpr int64_t kStopped = -7;
+
+  // Fills in what only the job itself knows: the message and the counts.
+  using Describe = std::function<void(Activity&)>;
+
+  // The activity as the agent has stored it. The domain is that of a stop.
+  ActivityJob(ActivityLogger::Job kind, Activity activity, std::string_view errorDomain, JobHost& host,
+              Describe describe);
+
+  // Writes the first lines of the log: "<name> activity started" and the versions. From now on the host hears of the
+  // job every three seconds.
+  void begin(std::string_view name);
+  void end();  // tells the host for the last time
+
+  void requestStop(const std::string& reason = "User requested abort");
+  std::stop_token stopToken() const { return stop_.get_token(); }
+  Result<> opShouldContinue() override;
+
+  // Counts an error. The first thousand are kept for clients that ask; the log has them all.
+  void recordError(const Error& error, std::string_view logLine);
+  std::vector<Error> errors() const;
+
+  Activity activity() const;  // as it is now
+  ActivityLogger log;
+
+ private:
+  const Activity initial_;
+  const std::string errorDomain_;
+  JobHost& host_;
+  const Describe describe_;
+  std::stop_source stop_;
+
+  mutable std::mutex mutex_;  // guards the four below
+  std::vector<Error> errors_;
+  uint64_t errorCount_ = 0;
+  std::optional<std::string> abortReason_;
+  std::optional<Date> finishedDate_;
+
+  std::jthread reporter_;  // ends first
+};
+
+}  // namespace kiv

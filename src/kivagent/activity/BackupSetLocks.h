@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <utility>
+
+namespace kiv {
+
+// Sees to it that only one job at a time changes a backup set: what one is storing, another would remove as
+// unreferenced. The agent has one of these; any thread may use it. Those that only read take no lease.
+class BackupSetLocks final {
+ public:
+  using Key = std::pair<int64_t, std::string>;  // storage location and backup set
+
+  // Gives the set back when it ends.
+  class Lease {
+   public:
+    Lease(BackupSetLocks& locks, Key key) : locks_(locks), key_(std::move(key)) {}
+    ~Lease() {
+      const std::lock_guard lock(locks_.mutex_);
+      locks_.leased_.erase(key_);
+    }
+    Lease(const Lease&) = delete;
+
+   private:
+    BackupSetLocks& locks_;
+    const Key key_;
+  };
+
+  // Null while another job has the set.
+  std::unique_ptr<Lease> tryLease(int64_t storageLocationDbId, const std::string& backupSetUUID) {
+    Key key(storageLocationDbId, backupSetUUID);
+    const std::lock_guard lock(mutex_);
+    if (!leased_.insert(key).second) return nullptr;
+    return std::make_unique<Lease>(*this, std::move(key));
+  }
+
+ private:
+  std::mutex mutex_;  // guards leased_
+  std::set<Key> leased_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <utility>
+#include <vector>
+
+namespace kiv {
+
+// What the workers of a job have still to do. The newest comes first: so folders are walked depth first, and there is
+// never much. Any thread.
+template <class Item>
+class WorkStack final {
+ public:
+  void push(Item item) {
+    {
+      const std::lock_guard lock(mutex_);
+      items_.push_back(std::move(item));
+    }
+    changed_.notify_one();
+  }
+  void push(std::vector<Item> items) {  // the last one comes first
+    {
+      const std::lock_guard lock(mutex_);
+      items_.insert(items_.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
+    }
+    changed_.notify_all();
+  }
+
+  // Waits for one. Nothing once there is a stop, or an end.
+  std::optional<Item> pop(const std::stop_token& stop) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, stop, [&] { return isFinished_ || !items_.empty(); });
+    if (stop.stop_requested() || items_.empty()) return std::nullopt;
+    std::optional<Item> item(std::move(items_.back()));
+    items_.pop_back();
+    return item;
+  }
+
+  // All is done: whoever waits, or will, gets nothing.
+  void finish() {
+    {
+      const std::lock_guard lock(mutex_);
+      isFinished_ = true;
+    }
+    changed_.notify_all();
+    finished_.notify_all();
+  }
+  // Or until the time is over, or the stop. Whether all is done.
+  template <class Duration>
+  bool waitUntilFinished(const std::stop_token& stop, Duration time) {
+    std::unique_lock lock(mutex_);
+    return finished_.wait_for(lock, stop, time, [&] { return isFinished_; });
+  }
+
+ private:
+  std::mutex mutex_;  // guards the two below
+  std::vector<Item> items_;
+  bool isFinished_ = false;
+  std::condition_variable_any changed_, finished_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,310 @@
+#include "kivagent/restore/NodeRestoreItem.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+#include "core/io/FDOutputStream.h"
+#include "kivagent/restore/RestoreItemWorker.h"
+#include "kivagent/restore/TreeRestoreItem.h"
+
+namespace kiv {
+namespace {
+
+constexpr uint64_t kLeastCloned = 65'536;   // smaller files are not worth being remembered
+constexpr uint64_t kLargeBlob = 4'000'000;  // of which a worker does not keep the memory
+
+// A name beside the one that is wanted. What has it goes, unless it was moved.
+class TemporaryName {
+ public:
+  explicit TemporaryName(int directory)
+      : directory_(directory), name_(std::string(kTemporaryPrefix) + stringWithRandomCharacters(12)) {}
+  ~TemporaryName() {
+    if (!wasMoved_) ::unlinkat(directory_, name_.c_str(), 0);
+  }
+  TemporaryName(const TemporaryName&) = delete;
+
+  const char* text() const { return name_.c_str(); }
+  bool moveTo(const char* name, unsigned flags) {
+    return wasMoved_ = ::renameat2(directory_, text(), directory_, name, flags) == 0;
+  }
+
+ private:
+  const int directory_;
+  const std::string name_;
+  bool wasMoved_ = false;
+};
+
+bool isZero(ByteView bytes) {
+  return bytes.empty() || (bytes[0] == 0 && std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0);
+}
+
+// Writes a file from its start to its end. The recorded holes are hints: zeros in them take no space on the disk.
+class SparseWriter {
+ public:
+  SparseWriter(int file, const Node& node) : file_(file), hole_(node.holes->begin()), end_(node.holes->end()) {}
+
+  Result<> append(ByteView bytes) {
+    while (!bytes.empty()) {
+      while (hole_ != end_ && position_ >= hole_->offset && position_ - hole_->offset >= hole_->length) ++hole_;
+      const bool isInHole = hole_ != end_ && position_ >= hole_->offset;
+      uint64_t count = bytes.size();
+      if (hole_ != end_)
+        count = std::min(count, isInHole ? hole_->length - (position_ - hole_->offset) : hole_->offset - position_);
+      const ByteView part = bytes.first(count);
+      endsInHole_ = isInHole && isZero(part);
+      if (endsInHole_) {
+        if (::lseek(file_, static_cast<off_t>(count), SEEK_CUR) < 0) return fail(posixError(errno, "failed to seek"));
+      } else {
+        TRY(FDOutputStream(file_).writeFully(part));
+      }
+      position_ += count;
+      bytes = bytes.subspan(count);
+    }
+    return {};
+  }
+  Result<uint64_t> finish() {
+    if (endsInHole_ && ::ftruncate(file_, static_cast<off_t>(position_)) != 0)
+      return fail(posixError(errno, "failed to set length"));
+    return position_;
+  }
+
+ private:
+  const int file_;
+  std::vector<Hole>::const_iterator hole_;  // the next one, or the one we are in
+  const std::vector<Hole>::const_iterator end_;
+  uint64_t position_ = 0;
+  bool endsInHole_ = false;
+};
+
+// Restores one file or link.
+class Writer {
+ public:
+  Writer(RestoreItemWorker& worker, const NodeRestoreItem& item)
+      : worker_(worker),
+        restore_(worker.pass.restore),
+        node_(item.node()),
+        directory_(*item.directory),
+        name_(item.name().c_str()),
+        path_(item.path()),
+        isLink_(S_ISLNK(node_.mac_st_mode)),
+        hasOtherNames_(!isLink_ && node_.mac_st_nlink > 1) {
+    if (hasOtherNames_) inodeKey_ = RestoredFiles::keyForInode(node_);
+  }
+
+  void process() {
+    if (const auto done = restoreUnlessKept(); !done) restore_.errorOccurred(done.error(), path_);
+  }
+
+ private:
+  void log(const std::string& line) { restore_.job.log.writeLine(line); }
+
+  Result<> restoreUnlessKept() {
+    if (directory_.wasThere()) {
+      const auto existing = FileStatus::ofItem(directory_.descriptor(), name_);
+      if (existing)
+        existing_ = *existing;
+      else if (!existing.error().isNotFound())
+        return fail(existing.error());
+    }
+    if (existing_ && keepsExisting()) return {};
+
+    if (const auto first = hasOtherNames_ ? restore_.hardLinks.find(inodeKey_) : std::nullopt; !first || !link(*first))
+      TRY(write());
+    ++restore_.filesProcessed;
+    return {};
+  }
+
+  bool keepsExisting() {
+    if (!restore_.overwriteExistingFiles) {
+      log(fmt::format("Not overwriting {} {}", existing_->isDirectory() ? "directory" : "file", path_));
+      return true;
+    }
+    const bool isSameKind =
+        isLink_ ? existing_->isSymbolicLink() : existing_->isRegularFile() && existing_->size == node_.itemSize;
+    if (!isSameKind || !matchesTimespec(dateFromTimespec(existing_->modificationTime), node_.modificationTime))
+      return false;
+    log(fmt::format("Not overwriting {} because existing file's modification date and size match", path_));
+    if (hasOtherNames_) restore_.hardLinks.add(inodeKey_, {path_, *existing_});
+    return true;
+  }
+
+  // --- Making the item ---
+
+  Result<> write() {
+    TemporaryName temporary(directory_.descriptor());
+    const Descriptor file = TRY(isLink_ ? makeLink(temporary) : makeFile(temporary));
+    const RestoredItem item{node_, file.get(), path_, false};
+    worker_.applyMetadata(item);
+    TRY(worker_.pass.opShouldContinue());  // else attributes may be missing
+    TRY(moveToPlace(temporary, file.get()));
+    if (!isLink_) registerFile(file.get());
+    worker_.applyFlags(item);
+    return {};
+  }
+
+  Result<Descriptor> makeLink(const TemporaryName& temporary) {
+    if (node_.dataBlobLocs.empty()) return fail(RestorePass::errorDomain, -1, "link without a target");
+    const ByteView target = TRY(worker_.readBlob(node_.dataBlobLocs.front()));
+    if (::symlinkat(std::string(textOf(target)).c_str(), directory_.descriptor(), temporary.text()) != 0)
+      return fail(posixError(errno, "failed to create symlink " + path_));
+    return open(temporary, O_PATH);
+  }
+
+  Result<Descriptor> makeFile(const TemporaryName& temporary) {
+    Descriptor file = TRY(open(temporary, O_RDWR | O_CREAT | O_EXCL));
+    if (directory_.handsOnACL()) ::fremovexattr(file.get(), "system.posix_acl_access");
+    if (node_.itemSize >= kLeastCloned && clone(file.get())) return file;
+
+    SparseWriter writer(file.get(), node_);
+    uint64_t largest = 0;
+    for (const BlobLoc& blobLoc : node_.dataBlobLocs) {
+      const ByteView blob = TRY(worker_.readBlob(blobLoc));
+      TRY(writer.append(blob));
+      restore_.bytesProcessed += blob.size();
+      largest = std::max(largest, blob.size());
+    }
+    if (largest > kLargeBlob)
+      for (Buffer* buffer : {&worker_.buffers.plaintextBuffer, &worker_.buffers.compressedBuffer,
+                             &worker_.buffers.encryptedCompressedBuffer})
+        buffer->release(kLargeBlob);
+    const uint64_t length = TRY(writer.finish());
+    if (length != node_.itemSize) log(fmt::format("{} has {} bytes; {} were recorded", path_, length, node_.itemSize));
+    return file;
+  }
+
+  Result<Descriptor> open(const TemporaryName& temporary, int flags) {
+    Descriptor file(::openat(directory_.descriptor(), temporary.text(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (!file) return fail(posixError(errno, "failed to open " + path_));
+    return file;
+  }
+
+  // --- Putting it in its place ---
+
+  Result<> moveToPlace(TemporaryName& temporary, int file) {
+    if (!existing_) {
+      // Not over something that came meanwhile.
+      if (temporary.moveTo(name_, RENAME_NOREPLACE)) return {};
+      if (errno == EINVAL && temporary.moveTo(name_, 0)) return {};
+    } else if (existing_->isDirectory()) {
+      return replaceDirectory(temporary);
+    } else {
+      // What was there must not go before the new data are on the disk.
+      if (!isLink_) TRY(syncToDisk(file, path_));
+      if (temporary.moveTo(name_, 0)) return {};
+    }
+    return fail(posixError(errno, "failed to replace " + path_));
+  }
+
+  Result<> replaceDirectory(TemporaryName& temporary) {
+    log(fmt::format("Deleting existing directory {} so we can replace it with a file", path_));
+    const int directory = directory_.descriptor();
+    std::string aside = temporary.text();
+    if (!temporary.moveTo(name_, RENAME_EXCHANGE)) {
+      if (errno != EINVAL) return fail(posixError(errno, "failed to replace directory " + path_));
+      aside = std::string(kTemporaryPrefix) + stringWithRandomCharacters(12);
+      if (::renameat(directory, name_, directory, aside.c_str()) != 0)
+        return fail(posixError(errno, "failed to replace directory " + path_));
+      if (!temporary.moveTo(name_, 0)) {
+        const int number = errno;
+        ::renameat(directory, aside.c_str(), directory, name_);
+        return fail(posixError(number, "failed to replace directory " + path_));
+      }
+    }
+    std::error_code error;
+    std::filesystem::remove_all(fmt::format("/proc/self/fd/{}/{}", directory, aside), error);
+    if (error)  // which does not make the file less restored
+      restore_.errorOccurred(
+          posixError(error.value(), fmt::format("Failed to delete existing directory {}, now {}", path_, aside)),
+          path_);
+    return {};
+  }
+
+  // --- Using what was restored before ---
+
+  // Another name for a file. False when it must be written.
+  bool link(const RestoredFiles::File& first) {
+    const int directory = directory_.descriptor();
+    TemporaryName temporary(directory);
+    if (::linkat(AT_FDCWD, first.path.c_str(), directory, temporary.text(), 0) != 0) {
+      LOG_WARN("failed to create hard link; restoring file contents of {}: {}", path_, ::strerrordesc_np(errno));
+      return false;
+    }
+    const auto file = open(temporary, O_RDONLY | O_NONBLOCK);
+    if (!file) return false;
+    const auto status = FileStatus::ofDescriptor(file->get());
+    return status && first.isStill(*status) && moveToPlace(temporary, file->get());
+  }
+
+  bool clone(int file) {
+    if (!restore_.canClone) return false;
+    std::call_once(restore_.clonesWereTried, [&] {  // a file onto itself, which only fails where nothing can be cloned
+      if (::ioctl(file, FICLONE, file) != 0 && (errno == EOPNOTSUPP || errno == ENOTTY)) restore_.canClone = false;
+    });
+    if (!restore_.canClone) return false;
+    contentKey_ = RestoredFiles::keyForContent(node_);
+    const auto source = restore_.clones.find(*contentKey_);
+    if (!source) return false;
+    const Descriptor from(::open(source->path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    const auto status = FileStatus::ofDescriptor(from.get());
+    if (status && source->isStill(*status) && ::ioctl(file, FICLONE, from.get()) == 0) return true;
+    restore_.clones.remove(*contentKey_);
+    return false;
+  }
+
+  void registerFile(int file) {
+    if (!hasOtherNames_ && !contentKey_) return;
+    const auto status = FileStatus::ofDescriptor(file);
+    if (!status) return;
+    if (contentKey_) restore_.clones.add(*contentKey_, {path_, *status});
+    if (!hasOtherNames_) return;
+    // Another worker may have written the same file under another name. Where linking fails, both stay.
+    existing_ = *status;
+    if (const auto first = restore_.hardLinks.add(inodeKey_, {path_, *status})) link(*first);
+  }
+
+  RestoreItemWorker& worker_;
+  Restore& restore_;
+  const Node& node_;
+  TreeRestoreItem& directory_;
+  const char* const name_;
+  const std::string path_;
+  const bool isLink_, hasOtherNames_;
+  RestoredFiles::Key inodeKey_{};
+  std::optional<RestoredFiles::Key> contentKey_;
+  std::optional<FileStatus> existing_;  // what is in the place
+};
+
+}  // namespace
+
+const Node& NodeRestoreItem::node() const {
+  return *directory->child(index).node;
+}
+
+const std::string& NodeRestoreItem::name() const {
+  return directory->child(index).name;
+}
+
+std::string NodeRestoreItem::path() const {
+  return slashed(directory->path()) + name();
+}
+
+void NodeRestoreItem::process(RestoreItemWorker& worker) const {
+  if (node().isTree()) return TreeRestoreItem::process(*this, worker);
+  if (worker.pass.requestsArchivedObjects)
+    worker.requestArchivedObjects(node(), path());
+  else
+    Writer(worker, *this).process();
+  directory->childDidFinish(worker);
+}
+
+}  // namespace kiv

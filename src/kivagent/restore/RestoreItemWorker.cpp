@@ -1,0 +1,47 @@
+#include "kivagent/restore/RestoreItemWorker.h"
+
+#include "core/base/Sleep.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+RestoreItemWorker::RestoreItemWorker(RestorePass& pass, int id)
+    : pass(pass), buffers(fmt::format("RestoreItemWorker {}", id)), dtd_(&pass) {}
+
+void RestoreItemWorker::run() {
+  while (const auto item = pass.stack.pop(pass.stopToken())) item->process(*this);
+}
+
+Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& blobLoc) {
+  ArchiveRetriever& archive = *pass.restore.archive;
+  const auto isWaitedFor = [](const Result<ByteView>& blob) {
+    return !blob && blob.error().code() == ArchiveRetriever::kNotDownloadableYet;
+  };
+  TRY(pass.opShouldContinue());
+  auto blob = archive.read(blobLoc, buffers, &dtd_, &pass);
+  if (!isWaitedFor(blob)) return blob;
+
+  ++pass.restore.waitingForArchive;
+  while (isWaitedFor(blob) && !pass.stopForRequests()) {
+    LOG_INFO("waiting for object: {}", *blobLoc.relativePath);
+    if (!sleepUntil(pass.stopToken(), std::chrono::steady_clock::now() + std::chrono::seconds(30))) break;
+    blob = archive.read(blobLoc, buffers, &dtd_, &pass);
+  }
+  --pass.restore.waitingForArchive;
+  TRY(pass.opShouldContinue());
+  return blob;
+}
+
+void RestoreItemWorker::requestArchivedObjects(const Node& node, const std::string& path) {
+  const auto request = [&](const BlobLoc& blobLoc) {
+    if (const auto isNew = pass.restore.archive->request(blobLoc, path, &pass); !isNew)
+      pass.restore.errorOccurred(isNew.error(), path);
+    else if (*isNew)
+      ++pass.restore.objectsRequested;
+  };
+  for (const BlobLoc& blobLoc : node.dataBlobLocs) request(blobLoc);
+  for (const BlobLoc& blobLoc : node.xattrsBlobLocs) request(blobLoc);
+  if (node.aclBlobLoc) request(*node.aclBlobLoc);
+}
+
+}  // namespace kiv

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "core/http/SimpleDTD.h"
+#include "core/io/Buffer.h"
+#include "kivagent/restore/RestorePass.h"
+
+namespace kiv {
+
+// Something that has been written and is held open; a link only as a path (O_PATH).
+struct RestoredItem {
+  const Node& node;
+  int descriptor;
+  const std::string& path;
+  bool wasThere;  // before the restore, with attributes of its own
+};
+
+// One of the threads of a pass, with its buffers.
+class RestoreItemWorker final {
+ public:
+  RestoreItemWorker(RestorePass& pass, int id);
+
+  void run();  // until all is done, or until a stop: then it finishes the item in hand
+
+  // Waits for an object that is not downloadable yet. The bytes lie in one of the buffers.
+  Result<ByteView> readBlob(const BlobLoc& blobLoc);
+  void requestArchivedObjects(const Node& node, const std::string& path);
+
+  // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
+  void applyMetadata(const RestoredItem& item);
+  // The last thing to do: an immutable file can't be moved to its place.
+  void applyFlags(const RestoredItem& item);
+  bool giveToRequestor(int descriptor);
+
+  RestorePass& pass;
+  BufferSet buffers;
+
+ private:
+  bool applyOwner(const RestoredItem& item);
+  void applyXattrs(const RestoredItem& item);
+  void applyACL(const RestoredItem& item);
+  Result<Bytes> readBlobs(const std::vector<BlobLoc>& blobLocs);
+
+  SimpleDTD dtd_;
+};
+
+}  // namespace kiv

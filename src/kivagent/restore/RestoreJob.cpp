@@ -1,0 +1,200 @@
+#include "kivagent/restore/RestoreJob.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "backupset/format/BackupConfig.h"
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/PlanKeySet.h"
+#include "core/base/LocalFormats.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/restore/TreeRestoreItem.h"
+
+namespace kiv {
+
+constexpr std::string_view kErrorDomain = RestorePass::errorDomain;
+
+RestoreJob::RestoreJob(RestoreRequest request, const RestoreServices& services, JobHost& host)
+    : request_(std::move(request)),
+      services_(services),
+      destination_(stringByDeletingTrailingSlash(json::text(request_.destinationParams, "path").value_or(""))),
+      job_(ActivityLogger::kRestore, request_.activity, kErrorDomain, host, [this](Activity& now) { describe(now); }),
+      restore_{.job = job_,
+               .overwriteExistingFiles = request_.overwriteExistingFiles,
+               .requestor = request_.requestor,
+               .isFromNetworkShare = request_.backupRecord.localPath.value_or("").starts_with("//")} {}
+
+void RestoreJob::run() {
+  job_.begin("Restore");
+  writeHeader();
+  {
+    const RecordsInUse::Use use(services_.recordsInUse,
+                                {request_.storageLocation.dbId.value_or(0), request_.backupRecord.backupPlanUUID,
+                                 request_.backupRecord.relativePath()});
+    if (const auto restored = restore(); !restored) restore_.errorOccurred(restored.error());
+  }
+  job_.log.writeLine("Kiv restore activity ended");
+  if (request_.storageLocation.managed && slfs_) saveLog();
+  job_.end();
+}
+
+void RestoreJob::writeHeader() {
+  const StorageLocation& location = request_.storageLocation;
+  const std::string name = location.name.value_or("");
+  const std::string first = request_.selectedRelativePaths.empty() ? "" : request_.selectedRelativePaths.front();
+  job_.log.writeLine(location.providerType == "kivpremium"
+                         ? "Restoring from " + name
+                         : fmt::format("Restoring from {} ({})", name, location.displayDescription()));
+  if (request_.backupRecord.creationDate)
+    job_.log.writeLine("Restoring from backup record created " + logTextFromDate(*request_.backupRecord.creationDate));
+  job_.log.writeLine(fmt::format("Restoring {} to {}", first, destination_));
+}
+
+void RestoreJob::describe(Activity& activity) const {
+  activity.countOfBytes = activity.countOfBytesUploaded = restore_.bytesProcessed;
+  activity.countOfFiles = activity.countOfFilesUploaded = restore_.filesProcessed;
+  activity.totalBytes = totalBytes_;
+  activity.totalFiles = totalFiles_;
+  const uint64_t requested = restore_.objectsRequested;
+  if (restore_.requestsArchivedObjects)
+    activity.message = fmt::format("Requesting Glacier objects be made downloadable ({} object{} requested)", requested,
+                                   requested == 1 ? "" : "s");
+  else if (restore_.waitingForArchive > 0)
+    activity.message = "Waiting for Glacier objects to become downloadable";
+  else
+    activity.message = "Restoring";
+}
+
+void RestoreJob::saveLog() {
+  const auto saved = job_.log.saveToStorageLocationFS(*slfs_, {}, decryptor_.get(), encryptor_.get());
+  job_.log.writeLine(saved ? "Saved activity log to storage location"
+                           : "Failed to save activity log to storage location: " + saved.error().description());
+}
+
+// --- Opening the backup set ---
+
+Result<> RestoreJob::restore() {
+  if (json::text(request_.destinationParams, "mountPoint").value_or("").starts_with("//"))
+    return fail(kErrorDomain, -1,
+                "Restoring to a network share is not supported; mount it, and restore to its directory");
+  if (!destination_.starts_with("/"))
+    return fail(kErrorDomain, -1, fmt::format("not an absolute path: {:?}", destination_));
+  if (request_.selectedRelativePaths.empty()) return fail(kErrorDomain, -1, "no relative paths specified");
+
+  StorageLocation location = request_.storageLocation;
+  slfs_ = TRY(StorageLocationFS::open(location, services_.storage, &job_));
+  const std::string& backupSetUUID = request_.backupRecord.backupPlanUUID;
+  const Bytes data =
+      TRY(slfs_->contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, &job_));
+  const BackupConfig config = TRY(BackupConfig::fromData(data));
+  TRY(openKeys(config.isEncrypted));
+
+  BlobLocReader reader(*slfs_, backupSetUUID, decryptor_.get());
+  std::unique_ptr<ArchiveRetriever> archive;
+  if (services_.makeArchiveRetriever)
+    archive = services_.makeArchiveRetriever(location, *slfs_, reader, request_.destinationParams);
+  if (!archive) archive = std::make_unique<ArchiveRetriever>(reader);
+  restore_.blobLocReader = &reader;
+  restore_.archive = archive.get();
+
+  auto result = archive->prepare(&job_);
+  if (result) result = runPasses();
+  archive->finish();
+  return result;
+}
+
+Result<> RestoreJob::openKeys(bool isEncrypted) {
+  if (!isEncrypted && !request_.encryptionPassword) return {};
+  KeySet opened = TRY(openPlanKeySet(*slfs_, request_.backupRecord.backupPlanUUID, request_.activity.backupPlanDbId,
+                                     services_.storage.secrets, &job_, request_.encryptionPassword));
+  const auto keySet = std::make_shared<const KeySet>(std::move(opened));
+  decryptor_ = TRY(Decryptor::create(keySet));
+  encryptor_ = TRY(Encryptor::create(keySet));
+  return {};
+}
+
+// --- Passes ---
+
+Result<> RestoreJob::runPasses() {
+  bool needsRequests = restore_.archive->needsRequests(request_.backupRecord.storageClass);
+  do {
+    if (needsRequests) {
+      job_.log.writeLine("Requesting Glacier objects be made downloadable");
+      restore_.requestsArchivedObjects = true;
+      const auto requested = runPass(true);
+      restore_.requestsArchivedObjects = false;
+      if (!requested) return fail(requested.error());
+      TRY(job_.opShouldContinue());
+      job_.log.writeLine("Finished requesting Glacier objects. Waiting for objects to become downloadable.");
+      restore_.requestedArchivedObjects = true;
+    }
+    needsRequests = TRY(runPass(false));  // once at most
+    TRY(job_.opShouldContinue());
+  } while (needsRequests);
+
+  // What is reported as restored must outlast a power cut.
+  const Descriptor destination(::open(destination_.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (destination && ::syncfs(destination.get()) != 0)
+    return fail(posixError(errno, "failed to write " + destination_));
+  return {};
+}
+
+Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
+  BufferSet buffers("restore job");
+  const bool withFullPaths = json::text(request_.destinationParams, "restoreOption") == "original";
+  const auto selections = RestoreSelection::forPaths(request_.selectedRelativePaths, withFullPaths);
+  std::vector<std::shared_ptr<const Node>> nodes;
+  totalBytes_ = totalFiles_ = 0;
+  for (const RestoreSelection& selection : selections) {
+    nodes.push_back(TRY(selectedNode(selection, buffers)));
+    totalBytes_ += nodes.back()->itemSize;
+    totalFiles_ += nodes.back()->containedFilesCount;
+  }
+  std::vector<NodeRestoreItem> items;
+  for (size_t i = 0; i < selections.size(); ++i)
+    items.push_back(TRY(selectedItem(selections[i], nodes[i], !requestsArchivedObjects)));
+
+  RestorePass pass(restore_, requestsArchivedObjects);
+  pass.run(std::move(items));
+  return pass.wasStoppedForRequests();
+}
+
+Result<std::shared_ptr<const Node>> RestoreJob::selectedNode(const RestoreSelection& selection, BufferSet& buffers) {
+  std::shared_ptr<const Node> node = request_.backupRecord.node;
+  if (!node) return fail(kErrorDomain, -1, "/ not found in the backup record");
+  for (const std::string& component : selection.components) {
+    std::shared_ptr<const Node> child;
+    if (node->isTree()) {
+      const Tree tree = TRY(restore_.blobLocReader->treeWithBlobLoc(*node->treeBlobLoc, buffers, &job_));
+      child = tree.childNodeWithName(component);
+    }
+    if (!child) return fail(kErrorDomain, -1, component + " not found in the snapshot");
+    node = std::move(child);
+  }
+  return node;
+}
+
+Result<NodeRestoreItem> RestoreJob::selectedItem(const RestoreSelection& selection, std::shared_ptr<const Node> node,
+                                                 bool makesDirectories) {
+  // The user's own links are followed up to the destination itself, and none below it.
+  const bool isDestination = selection.destination.empty();
+  std::string path = isDestination ? stringByDeletingLastPathComponent(destination_) : destination_;
+  std::string name = isDestination ? lastPathComponent(destination_) : selection.destination.back();
+  if (destination_ == "/" && isDestination) path = "/", name = ".";
+  if (makesDirectories) TRY(ensureDirectoryExists(path, request_.requestor));
+  Descriptor directory(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  for (size_t i = 0; i + 1 < selection.destination.size(); ++i) {
+    const char* const component = selection.destination[i].c_str();
+    path = slashed(path) + component;
+    if (makesDirectories && ::mkdirat(directory.get(), component, 0755) == 0)
+      ::fchownat(directory.get(), component, request_.requestor.uid, request_.requestor.gid, AT_SYMLINK_NOFOLLOW);
+    directory = Descriptor(::openat(directory.get(), component, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  }
+  if (makesDirectories && !directory) return fail(posixError(errno, "failed to open directory " + path));
+  return NodeRestoreItem{std::make_shared<TreeRestoreItem>(std::move(directory), std::move(path),
+                                                           Tree({{std::move(name), std::move(node)}}), isDestination)};
+}
+
+}  // namespace kiv

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "backupset/format/BackupRecord.h"
+#include "core/crypto/Decryptor.h"
+#include "core/crypto/Encryptor.h"
+#include "kivagent/activity/RecordsInUse.h"
+#include "kivagent/restore/RestorePass.h"
+#include "kivagent/restore/RestoreSelection.h"
+#include "storage/ItemFSRegistry.h"
+
+namespace kiv {
+
+struct RestoreRequest {
+  Activity activity;  // as the agent has stored it
+  StorageLocation storageLocation;
+  BackupRecord backupRecord;
+  std::optional<std::string> encryptionPassword;  // when this computer may not know the key
+  std::vector<std::string> selectedRelativePaths;
+  Json destinationParams;  // "path", the destination; "restoreOption", of which only "original" matters
+  bool overwriteExistingFiles = false;
+  Owner requestor;
+};
+
+// What the agent lends to every restore.
+struct RestoreServices {
+  const StorageServices& storage;
+  RecordsInUse& recordsInUse;
+  // For a location with an archive; null for others. May be absent.
+  std::function<std::unique_ptr<ArchiveRetriever>(const StorageLocation&, const StorageLocationFS&, BlobLocReader&,
+                                                  const Json& destinationParams)>
+      makeArchiveRetriever = {};
+};
+
+// A restore of whatever format. Its manager owns it, and runs it on a thread.
+class IRestoreJob {
+ public:
+  virtual ~IRestoreJob() = default;
+  virtual void run() = 0;
+  virtual void requestStop() = 0;  // any thread, as below
+  virtual std::vector<Error> errors() const = 0;
+};
+
+// Restores what was selected of one backup record to a local directory. All of the selection must be in the record, or
+// nothing is written. Errors of single files are reported, and the rest goes on.
+class RestoreJob final : public IRestoreJob {
+ public:
+  RestoreJob(RestoreRequest request, const RestoreServices& services, JobHost& host);
+
+  void run() override;
+  void requestStop() override { job_.requestStop(); }
+  std::vector<Error> errors() const override { return job_.errors(); }
+
+ private:
+  void writeHeader();
+  void describe(Activity& activity) const;
+  Result<> restore();
+  Result<> openKeys(bool isEncrypted);
+  Result<> runPasses();
+  // Whether it met objects that must be requested first.
+  Result<bool> runPass(bool requestsArchivedObjects);
+  Result<std::shared_ptr<const Node>> selectedNode(const RestoreSelection& selection, BufferSet& buffers);
+  Result<NodeRestoreItem> selectedItem(const RestoreSelection& selection, std::shared_ptr<const Node> node,
+                                       bool makesDirectories);
+  void saveLog();
+
+  const RestoreRequest request_;
+  const RestoreServices services_;
+  const std::string destination_;
+  ActivityJob job_;
+  Restore restore_;
+  std::atomic<uint64_t> totalBytes_ = 0, totalFiles_ = 0;
+
+  std::optional<StorageLocationFS> slfs_;
+  std::unique_ptr<Decryptor> decryptor_;  // both null for a set that is not encrypted
+  std::unique_ptr<Encryptor> encryptor_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,316 @@
+#include "kivagent/restore/RestoreJob.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/resource.h>
+#include <sys/xattr.h>
+
+#include "kivagent/restore/TestRestore.h"
+#include "platform/FileACL.h"
+#include "platform/XattrSet.h"
+
+namespace kiv {
+namespace {
+
+using testing::HasSubstr;
+using RestoreJobTest = TestRestore;
+
+TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
+  write("../source", "");
+  const std::string source = at("../source");
+  ASSERT_EQ(::setxattr(source.c_str(), "user.colour", "red", 3, 0), 0);
+  const std::string acl = "user::rw-\nuser:12345:r--\ngroup::r--\nmask::r--\nother::---\n";
+
+  Node special = file("special", 0640);
+  special.xattrsBlobLocs = {blob(XattrSet::fromPath(source)->toData())};
+  special.aclBlobLoc = blob(bytes(acl));
+  special.mac_st_flags = FileStatus::kNoDump;
+  Node first = file("linked");
+  first.mac_st_nlink = 2;
+  Node reused = file("other");  // an inode number that had another file before
+  reused.mac_st_ino = first.mac_st_ino;
+  reused.mac_st_nlink = 2;
+  Node sparse = file(std::string(1 << 20, '\0') + "data" + std::string(1 << 20, '\0'));
+  sparse.isSparse = true;
+  sparse.holes = std::vector<Hole>{{0, 1 << 20}, {(1 << 20) + 4, 1 << 20}};
+  Node wrong = file("xx" + std::string(1 << 20, '\0') + "yy");  // holes are only hints
+  wrong.isSparse = true;
+  wrong.holes = std::vector<Hole>{{0, 1 << 20}, {(1 << 20) + 2, UINT64_MAX}};
+  Node deleted = file("deleted");
+  deleted.deleted = true;
+  Node windows = file("windows", 0);
+  windows.computerOSType = 2;
+
+  const auto activity = restore(directory({{"special", special},
+                                           {"first", first},
+                                           {"second", first},
+                                           {"reused", reused},
+                                           {"sparse", sparse},
+                                           {"wrong", wrong},
+                                           {"deleted", deleted},
+                                           {"windows", windows},
+                                           {"empty", file("", 04755)},
+                                           {"link", link("/no/such file")},
+                                           {"closed", directory({{"inside", file("inside", 0400)}}, 0500)},
+                                           {"nothing", directory({})}},
+                                          01750));
+  EXPECT_EQ(activity.errorCount, 0) << log();
+  EXPECT_FALSE(activity.aborted);
+  EXPECT_EQ(activity.countOfFiles, 10);
+  EXPECT_EQ(names(), (std::set<std::string>{"special", "first", "second", "reused", "sparse", "wrong", "windows",
+                                            "empty", "link", "closed", "nothing"}));
+  EXPECT_THAT(log(), HasSubstr("Skipping deleted item " + at("deleted")));
+
+  for (const auto& [name, mode] : std::map<std::string, mode_t>{{"", S_IFDIR | 01750},
+                                                                {"special", S_IFREG | 0640},
+                                                                {"empty", S_IFREG | 04755},
+                                                                {"link", S_IFLNK | 0777},
+                                                                {"closed", S_IFDIR | 0500},
+                                                                {"closed/inside", S_IFREG | 0400}}) {
+    const auto status = FileStatus::ofPath(name.empty() ? destination_ : at(name));
+    ASSERT_TRUE(status) << name;
+    EXPECT_EQ(status->mode, mode) << name;
+    EXPECT_EQ(status->modificationTime, (Timespec{1'600'000'000, 123'456'000})) << name;
+  }
+  EXPECT_EQ(FileStatus::ofPath(at("windows"))->mode, S_IFREG | 0644);
+  EXPECT_EQ(std::filesystem::read_symlink(at("link")), "/no/such file");
+  EXPECT_EQ(FileStatus::ofPath(at("special"))->flags, FileStatus::kNoDump);
+  EXPECT_EQ(FileACL::aclTextForPath(at("special")).value(), acl);
+  EXPECT_EQ(XattrSet::fromPath(at("special"))->names(), std::vector<std::string>{"user.colour"});
+
+  const auto status = FileStatus::ofPath(at("first"));
+  EXPECT_EQ(status->ino, FileStatus::ofPath(at("second"))->ino);
+  EXPECT_EQ(status->nlink, 2);
+  EXPECT_EQ(read(at("reused")), "other");
+
+  EXPECT_EQ(read(at("sparse")), std::string(1 << 20, '\0') + "data" + std::string(1 << 20, '\0'));
+  EXPECT_LT(FileStatus::ofPath(at("sparse"))->blocks * 512, 100'000);
+  EXPECT_EQ(read(at("wrong")), "xx" + std::string(1 << 20, '\0') + "yy");
+}
+
+TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
+  Node node = file("new");
+  const auto root = [&] { return directory({{"item", node}}); };
+  const timespec times[] = {{}, {1'600'000'000, 123'111'111}};  // the same millisecond
+  const auto setTime = [&] { ::utimensat(AT_FDCWD, at("item").c_str(), times, AT_SYMLINK_NOFOLLOW); };
+
+  auto careful = request(root());
+  careful.overwriteExistingFiles = false;
+  write("item", "old");
+  EXPECT_EQ(restore(careful).errorCount, 0);
+  EXPECT_EQ(read(at("item")), "old");
+  EXPECT_THAT(log(), HasSubstr("Not overwriting file " + at("item")));
+
+  setTime();
+  EXPECT_EQ(restore(root()).countOfFiles, 0);
+  EXPECT_EQ(read(at("item")), "old");
+  EXPECT_THAT(log(), HasSubstr("existing file's modification date and size match"));
+
+  write("item", "other size");
+  setTime();
+  EXPECT_EQ(restore(root()).countOfFiles, 1);
+  EXPECT_EQ(read(at("item")), "new");
+
+  std::filesystem::remove(at("item"));
+  std::filesystem::create_symlink("dangling", at("item"));
+  setTime();
+  EXPECT_EQ(restore(root()).countOfFiles, 1);
+  EXPECT_EQ(read(at("item")), "new");
+
+  std::filesystem::remove(at("item"));
+  write("item/deep/file", "old");
+  EXPECT_EQ(restore(root()).errorCount, 0) << log();
+  EXPECT_EQ(read(at("item")), "new");
+  EXPECT_EQ(names(), std::set<std::string>{"item"});
+
+  // A file or a link in the place of a directory stays, and nothing goes through the link.
+  write("../elsewhere/item", "mine");
+  node = directory({{"item", file("theirs")}, {"more", directory({})}});
+  EXPECT_EQ(restore(root()).errorCount, 1);
+  EXPECT_EQ(read(at("item")), "new");
+  std::filesystem::remove(at("item"));
+  std::filesystem::create_directory_symlink(at("../elsewhere"), at("item"));
+  EXPECT_EQ(restore(root()).errorCount, 1);
+  EXPECT_EQ(names("../elsewhere"), std::set<std::string>{"item"});
+  EXPECT_EQ(read(at("item/item")), "mine");
+
+  // The destination itself may be a link.
+  auto through = request(directory({{"new", file("new")}}));
+  through.destinationParams["path"] = at("item");
+  EXPECT_EQ(restore(through).errorCount, 0) << log();
+  EXPECT_EQ(read(at("../elsewhere/new")), "new");
+}
+
+TEST_F(RestoreJobTest, KeepsExistingAttributesUntilItHasTheSavedOnes) {
+  write("directory/file", "");
+  const std::string path = at("directory");
+  ASSERT_EQ(::setxattr(path.c_str(), "user.old", "1", 1, 0), 0);
+  Node node = directory({});
+  node.xattrsBlobLocs = {blob(bytes("damaged"))};
+  EXPECT_EQ(restore(directory({{"directory", node}})).errorCount, 1);
+  EXPECT_EQ(XattrSet::fromPath(path)->count(), 1);
+  node.xattrsBlobLocs.clear();
+  EXPECT_EQ(restore(directory({{"directory", node}})).errorCount, 0);
+  EXPECT_EQ(XattrSet::fromPath(path)->count(), 0);
+}
+
+TEST_F(RestoreJobTest, RefusesNamesThatLeadElsewhere) {
+  std::map<std::string, Node> children;
+  for (const std::string& name :
+       {std::string(), std::string("."), std::string("../outside"), std::string("a/b"), std::string("a\0b", 3)})
+    children[name] = file("bad");
+  children[".."] = directory({{"outside", file("bad")}});
+  children["good"] = file("good");
+  EXPECT_EQ(restore(directory(children)).errorCount, 6) << log();
+  EXPECT_EQ(names(), std::set<std::string>{"good"});
+  EXPECT_EQ(names(".."), std::set<std::string>{"to"});
+}
+
+TEST_F(RestoreJobTest, AFailureOrAStopLeavesTheOldFileAndTheNextTryGoesOn) {
+  Node damaged = file("first half, ");
+  damaged.dataBlobLocs.push_back(blob(bytes("second half")));
+  damaged.itemSize += 11;
+  damaged.mac_st_nlink = 2;
+  const std::string half = *damaged.dataBlobLocs.back().relativePath;
+  const Node root = directory({{"file", damaged}, {"name", damaged}, {"other", file("other")}});
+  write("file", "old");
+
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path.ends_with(half)) return fail("Memory", -1, "damaged");
+    return {};
+  };
+  const auto failed = restore(root);
+  EXPECT_EQ(failed.errorCount, 2);
+  EXPECT_THAT(log(), HasSubstr("Error: " + at("file") + ": damaged"));
+  EXPECT_EQ(read(at("file")), "old");
+  EXPECT_EQ(names(), (std::set<std::string>{"file", "other"}));
+
+  std::unique_ptr<RestoreJob> stopped;
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path.ends_with(half)) stopped->requestStop();
+    return {};
+  };
+  stopped = job(request(root));
+  stopped->run();
+  EXPECT_TRUE(last_.aborted);
+  EXPECT_EQ(last_.abortReason, "User requested abort");
+  EXPECT_EQ(last_.errorCount, 0) << log();
+  EXPECT_THAT(log(), HasSubstr("Abort requested"));
+  EXPECT_EQ(read(at("file")), "old");
+
+  beforeRead_ = {};
+  std::filesystem::remove(at("file"));
+  EXPECT_EQ(restore(root).errorCount, 0);
+  EXPECT_EQ(read(at("file")), "first half, second half");
+}
+
+TEST_F(RestoreJobTest, LinksToWhatAnEarlierTryHasRestored) {
+  Node node = file("linked");
+  node.mac_st_nlink = 2;
+  const Node inner = directory({{"name", node}});
+  const Node root = directory({{"directory", inner}, {"file", node}});
+  restore(root);
+  std::filesystem::remove(at("directory/name"));
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path == *inner.treeBlobLoc->relativePath) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return {};
+  };
+  EXPECT_EQ(restore(root).countOfFiles, 1);
+  EXPECT_EQ(FileStatus::ofPath(at("file"))->nlink, 2);
+}
+
+TEST_F(RestoreJobTest, WritesWhatItCannotLinkAndClonesWhereItCan) {
+  const std::string content(100'000, 'x');
+  Node immutable = file("immutable");
+  immutable.mac_st_nlink = 2;
+  immutable.mac_st_flags = FileStatus::kImmutable;
+  Node copy = file(content);
+  const Node inner = directory({{"immutable", immutable}, {"copy", copy}});
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path == *inner.treeBlobLoc->relativePath) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return {};
+  };
+  const auto activity = restore(directory({{"directory", inner}, {"immutable", immutable}, {"copy", copy}}));
+  EXPECT_EQ(activity.errorCount, 0) << log();
+  for (const std::string name : {"immutable", "directory/immutable"}) {
+    EXPECT_EQ(read(at(name)), "immutable");
+    EXPECT_EQ(FileStatus::ofPath(at(name))->flags, ::geteuid() == 0 ? FileStatus::kImmutable : 0u);
+    const Descriptor file(::open(at(name).c_str(), O_RDONLY));
+    int flags = 0;
+    ::ioctl(file.get(), FS_IOC_SETFLAGS, &flags);
+  }
+  EXPECT_EQ(read(at("copy")), content);
+  EXPECT_EQ(read(at("directory/copy")), content);
+  const Descriptor file(::open(at("copy").c_str(), O_RDWR));
+  const bool canClone = ::ioctl(file.get(), FICLONE, file.get()) == 0 || errno == EINVAL;
+  EXPECT_EQ(activity.countOfBytes, 2 * 9 + (canClone ? 1 : 2) * content.size());
+}
+
+TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
+  const Node root = directory({{"a", directory({{"x", file("x")}, {"y", file("y")}})}, {"b", file("b")}});
+  EXPECT_EQ(restore(request(root, {"/a/x", "/a/no/z"})).errorCount, 1);
+  EXPECT_THAT(log(), HasSubstr("Error: no not found in the snapshot"));
+  EXPECT_FALSE(std::filesystem::exists(destination_));
+
+  EXPECT_EQ(restore(request(root, {"/a/x"})).errorCount, 0) << log();
+  EXPECT_EQ(read(destination_), "x");
+  std::filesystem::remove(destination_);
+
+  auto original = request(root, {"/a/y", "/b"});
+  original.destinationParams["restoreOption"] = "original";
+  EXPECT_EQ(restore(original).totalFiles, 2);
+  EXPECT_EQ(read(at("a/y")) + read(at("b")), "yb");
+}
+
+// What each file costs must not grow with their number.
+TEST_F(RestoreJobTest, RestoresManySmallFilesInLittleTimeAndMemory) {
+  constexpr int kDirectories = 10, kFiles = 1000;
+  const Node small = file("small");
+  std::map<std::string, Node> directories;
+  for (int i = 0; i < kDirectories; ++i) {
+    std::map<std::string, Node> files;
+    for (int j = 0; j < kFiles; ++j) files[std::to_string(j)] = small;
+    directories[std::to_string(i)] = directory(std::move(files));
+  }
+  rusage before, after;
+  ::getrusage(RUSAGE_SELF, &before);
+  const Date start = now();
+  EXPECT_EQ(restore(directory(std::move(directories))).countOfFiles, kDirectories * kFiles);
+  ::getrusage(RUSAGE_SELF, &after);
+  EXPECT_LT(now() - start, std::chrono::seconds(60));
+  EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 100'000) << "KB";
+}
+
+// Objects can be read once all have been requested.
+struct Archive final : ArchiveRetriever {
+  using ArchiveRetriever::ArchiveRetriever;
+  Result<bool> request(const BlobLoc& blobLoc, const std::string&, OpDelegate*) override {
+    const std::lock_guard lock(mutex);
+    return requested.insert(blobLoc.blobIdentifier).second;
+  }
+  Result<ByteView> read(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
+                        OpDelegate* opDelegate) override {
+    const std::unique_lock lock(mutex);
+    if (!requested.contains(blobLoc.blobIdentifier)) return fail("Archive", kNotDownloadableYet, "archived");
+    return ArchiveRetriever::read(blobLoc, buffers, dtd, opDelegate);
+  }
+  std::mutex mutex;
+  std::set<std::string> requested;
+};
+
+TEST_F(RestoreJobTest, RequestsArchivedObjectsWhenItMeetsOne) {
+  services_.makeArchiveRetriever = [](const auto&, const auto&, BlobLocReader& reader, const auto&) {
+    return std::make_unique<Archive>(reader);
+  };
+  const auto activity = restore(directory({{"a", file("a")}, {"d", directory({{"b", file("b")}})}}));
+  EXPECT_EQ(activity.errorCount, 0) << log();
+  EXPECT_FALSE(activity.aborted);
+  EXPECT_THAT(log(), HasSubstr("Finished requesting Glacier objects."));
+  EXPECT_THAT(log(), testing::Not(HasSubstr("Abort requested")));
+  EXPECT_EQ(read(at("a")) + read(at("d/b")), "ab");
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,51 @@
+#include "kivagent/restore/RestorePass.h"
+
+#include "core/base/ZoLog.h"
+#include "kivagent/restore/RestoreItemWorker.h"
+
+namespace kiv {
+
+constexpr int kThreadCount = 5;
+
+void Restore::errorOccurred(const Error& error, const std::string& path) {
+  if (error.code() == ActivityJob::kStopped) {
+    if (job.stopToken().stop_requested() && !loggedAbort.exchange(true)) job.log.writeLine("Abort requested");
+    return;
+  }
+  const std::string line = fmt::format("Error: {}{}{}", path, path.empty() ? "" : ": ", error.description());
+  if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOTSUP))
+    job.log.writeLine(line);  // the destination can't hold it, and the user knows that or doesn't care
+  else
+    job.recordError(path.empty() ? error : error.with("RestorePath", path), line);
+}
+
+RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
+    : restore(restore),
+      requestsArchivedObjects(requestsArchivedObjects),
+      userStop_(restore.job.stopToken(), [this] { stop_.request_stop(); }) {}
+
+void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
+  remainingSelectedItems_ = selectedItems.size();
+  stack.push(std::move(selectedItems));
+  std::vector<std::jthread> workers;
+  for (int id = 0; id < kThreadCount; ++id) workers.emplace_back([this, id] { RestoreItemWorker(*this, id).run(); });
+}
+
+void RestorePass::selectedItemDidFinish() {
+  if (--remainingSelectedItems_ == 0) stack.finish();
+}
+
+bool RestorePass::stopForRequests() {
+  if (restore.requestedArchivedObjects) return false;
+  if (!stoppedForRequests_.exchange(true))
+    LOG_INFO("found an unexpected Glacier object; requesting all objects be made downloadable");
+  stop_.request_stop();
+  return true;
+}
+
+Result<> RestorePass::opShouldContinue() {
+  if (stop_.stop_requested()) return fail(errorDomain, ActivityJob::kStopped, "abort requested");
+  return {};
+}
+
+}  // namespace kiv

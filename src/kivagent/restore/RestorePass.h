@@ -1,0 +1,81 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/io/Files.h"
+#include "kivagent/activity/ActivityJob.h"
+#include "kivagent/activity/WorkStack.h"
+#include "kivagent/restore/ArchiveRetriever.h"
+#include "kivagent/restore/NodeRestoreItem.h"
+#include "kivagent/restore/RestoredFiles.h"
+#include "platform/GroupNameCache.h"
+#include "platform/UserNameCache.h"
+
+// How a restore is put together:
+//
+//   RestoreJob          the job: opens the backup set, finds what was selected, and runs a pass, or more
+//   Restore             what lasts from its first pass to its end
+//   RestorePass         one walk over all that was selected: what its workers share
+//   RestoreItemWorker   one of its threads
+//   TreeRestoreItem     a directory, for as long as anything below it is to be done
+//   NodeRestoreItem     the work on the stack: one entry of a directory
+namespace kiv {
+
+struct Restore {
+  // A stop ends what is being done with an error, which is none. The path may be empty.
+  void errorOccurred(const Error& error, const std::string& path = {});
+
+  ActivityJob& job;
+  const bool overwriteExistingFiles;
+  const Owner requestor;                   // who asked for the restore
+  const bool isFromNetworkShare;           // the owners and modes there are not those of files
+  BlobLocReader* blobLocReader = nullptr;  // both are there before the first pass
+  ArchiveRetriever* archive = nullptr;
+
+  UserNameCache userNames;
+  GroupNameCache groupNames;
+  RestoredFiles hardLinks;  // only files with several names
+  RestoredFiles clones;     // only large ones, and only while the file system can clone
+  std::atomic<bool> canClone = true;
+  std::once_flag clonesWereTried;
+
+  std::atomic<uint64_t> bytesProcessed = 0, filesProcessed = 0;
+  std::atomic<int> waitingForArchive = 0;  // workers
+  std::atomic<bool> requestsArchivedObjects = false, requestedArchivedObjects = false;
+  std::atomic<uint64_t> objectsRequested = 0;
+  std::atomic<bool> loggedAbort = false;
+};
+
+// Any thread.
+class RestorePass final : public OpDelegate {
+ public:
+  static constexpr std::string_view errorDomain = "RestoreJobErrorDomain";
+
+  // A pass that requests archived objects writes nothing.
+  RestorePass(Restore& restore, bool requestsArchivedObjects);
+
+  // Until all is done, or until a stop.
+  void run(std::vector<NodeRestoreItem> selectedItems);
+  void selectedItemDidFinish();
+
+  // Somebody met an object that must be requested. True when nobody has done that: then this pass is over.
+  bool stopForRequests();
+  bool wasStoppedForRequests() const { return stoppedForRequests_; }
+  std::stop_token stopToken() const { return stop_.get_token(); }
+  Result<> opShouldContinue() override;
+
+  Restore& restore;
+  const bool requestsArchivedObjects;
+  WorkStack<NodeRestoreItem> stack;
+
+ private:
+  std::stop_source stop_;  // the pass's own; the user's stop leads to it
+  const std::stop_callback<std::function<void()>> userStop_;
+  std::atomic<bool> stoppedForRequests_ = false;
+  std::atomic<size_t> remainingSelectedItems_ = 0;
+};
+
+}  // namespace kiv

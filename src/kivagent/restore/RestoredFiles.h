@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "backupset/format/Node.h"
+#include "platform/FileStatus.h"
+
+namespace kiv {
+
+// Files that a restore has written and can use again, for a hard link or a clone. Any thread.
+class RestoredFiles final {
+ public:
+  using Key = std::array<uint8_t, 16>;
+  static Key keyForContent(const Node& node);
+  // Names with one key were hard links of one another. An inode number alone would not tell: numbers are used again,
+  // and the nodes of a record may come from backups of different days.
+  static Key keyForInode(const Node& node);
+
+  struct File {
+    std::string path;
+    FileStatus status;
+    // The path may lead to anything by now.
+    bool isStill(const FileStatus& found) const {
+      return found.dev == status.dev && found.ino == status.ino && found.size == status.size &&
+             found.modificationTime == status.modificationTime;
+    }
+  };
+
+  std::optional<File> find(const Key& key) const;
+  // The first one stays. Answers it when that is another.
+  std::optional<File> add(const Key& key, File file);
+  void remove(const Key& key);
+
+ private:
+  mutable std::mutex mutex_;  // guards files_
+  std::map<Key, File> files_;
+};
+
+}  // namespace kiv

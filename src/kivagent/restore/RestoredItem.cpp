@@ -1,0 +1,140 @@
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include "core/base/ZoLog.h"
+#include "kivagent/restore/RestoreItemWorker.h"
+#include "platform/FileACL.h"
+#include "platform/XattrSet.h"
+
+// The metadata of restored items. All of it is set through the open item, so that nothing can be put in its place.
+namespace kiv {
+
+// The system calls that know no descriptors of links take this path instead, and follow it.
+static std::string heldPath(int descriptor) {
+  return fmt::format("/proc/self/fd/{}", descriptor);
+}
+
+static bool belongsToUser(std::string_view xattr) {
+  return xattr.starts_with("user.") || xattr == "security.capability";
+}
+
+void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
+  const Node& node = item.node;
+  const auto log = [&](std::string_view text) {
+    const int number = errno;
+    pass.restore.job.log.writeLine(fmt::format("{} of {}: {}", text, item.path, ::strerrordesc_np(number)));
+  };
+  const bool isLink = !node.isTree() && S_ISLNK(node.mac_st_mode);
+  const bool isFromMacOS = node.computerOSType == Node::kMacOS;
+  const bool ownerIsSet = applyOwner(item);
+  if (!ownerIsSet) log("Failed to set ownership");
+
+  if (isFromMacOS) {
+    applyXattrs(item);
+    applyACL(item);
+  }
+
+  // Changing the owner has cleared some bits. Those that give the owner's rights away are for the right one only.
+  mode_t mode = isFromMacOS ? node.mac_st_mode & 07777 : node.isTree() ? 0755 : 0644;
+  if (pass.restore.isFromNetworkShare) mode |= 0777;
+  if (!ownerIsSet) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
+  if (!isLink && ::fchmod(item.descriptor, mode) != 0) log("Failed to set mode");
+
+  if (!isFromMacOS) return;
+  const timespec time{.tv_sec = node.modificationTime.seconds, .tv_nsec = node.modificationTime.nanoseconds};
+  const timespec times[] = {time, time};
+  if (::utimensat(item.descriptor, "", times, AT_EMPTY_PATH) != 0) log("Failed to set modification time");
+}
+
+bool RestoreItemWorker::giveToRequestor(int descriptor) {
+  const Owner& owner = pass.restore.requestor;
+  return ::fchownat(descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
+}
+
+bool RestoreItemWorker::applyOwner(const RestoredItem& item) {
+  Restore& restore = pass.restore;
+  const Node& node = item.node;
+  if (node.computerOSType != Node::kMacOS || restore.isFromNetworkShare) return giveToRequestor(item.descriptor);
+  // Names, since ids differ between computers.
+  const auto uid = node.userName ? restore.userNames.uidForUserName(*node.userName) : std::nullopt;
+  const auto gid = node.groupName ? restore.groupNames.gidForGroupName(*node.groupName) : std::nullopt;
+  const Owner owner = uid && gid ? Owner{*uid, *gid} : Owner{node.mac_st_uid, node.mac_st_gid};
+  return ::fchownat(item.descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
+}
+
+Result<Bytes> RestoreItemWorker::readBlobs(const std::vector<BlobLoc>& blobLocs) {
+  Bytes bytes;
+  for (const BlobLoc& blobLoc : blobLocs) {
+    const ByteView blob = TRY(readBlob(blobLoc));
+    bytes.insert(bytes.end(), blob.begin(), blob.end());
+  }
+  return bytes;
+}
+
+void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
+  if (!item.wasThere && item.node.xattrsBlobLocs.empty()) return;
+  const auto apply = [&]() -> Result<> {
+    // First of all: when these can't be had, the item keeps what it has.
+    XattrSet saved;
+    if (!item.node.xattrsBlobLocs.empty()) {
+      const Bytes data = TRY(readBlobs(item.node.xattrsBlobLocs));
+      saved = TRY(XattrSet::fromData(data));
+    }
+
+    const std::string held = heldPath(item.descriptor);
+    const auto check = [&](int result, const std::string& text) {
+      if (result == 0) return;
+      // Only files and directories can have attributes of users.
+      const int number = errno == EPERM && S_ISLNK(item.node.mac_st_mode) ? ENOTSUP : errno;
+      pass.restore.errorOccurred(posixError(number, text), item.path);
+    };
+    if (item.wasThere) {
+      const auto current = TRY(XattrSet::fromPath(held + "/."));
+      for (const std::string& name : current.names())
+        if (belongsToUser(name))
+          check(::removexattr(held.c_str(), name.c_str()),
+                fmt::format("Failed to remove existing extended attribute {} of {}", name, item.path));
+    }
+    for (const std::string& name : saved.names()) {
+      const Bytes& value = *saved.valueForName(name);
+      check(::setxattr(held.c_str(), XattrSet::linuxName(name).c_str(), value.data(), value.size(), 0),
+            fmt::format("Failed to set xattr '{}' on {}", name, item.path));
+    }
+    return {};
+  };
+  if (const auto applied = apply(); !applied) pass.restore.errorOccurred(applied.error(), item.path);
+}
+
+void RestoreItemWorker::applyACL(const RestoredItem& item) {
+  if (!item.node.aclBlobLoc) return;
+  const auto apply = [&]() -> Result<> {
+    const ByteView text = TRY(readBlob(*item.node.aclBlobLoc));
+    return FileACL::writeACLText(std::string(textOf(text)), item.descriptor, item.path);
+  };
+  if (const auto applied = apply(); !applied) pass.restore.errorOccurred(applied.error(), item.path);
+}
+
+void RestoreItemWorker::applyFlags(const RestoredItem& item) {
+  constexpr std::pair<uint32_t, int> kFlags[] = {{FileStatus::kNoDump, FS_NODUMP_FL},
+                                                 {FileStatus::kImmutable, FS_IMMUTABLE_FL},
+                                                 {FileStatus::kAppendOnly, FS_APPEND_FL}};
+  if (item.node.computerOSType != Node::kMacOS) return;
+  int wanted = 0, all = 0;
+  for (const auto& [flag, ours] : kFlags) {
+    all |= ours;
+    if (item.node.mac_st_flags & flag) wanted |= ours;
+  }
+  if (wanted == 0 && !item.wasThere) return;
+  int current = 0;
+  int result = ::ioctl(item.descriptor, FS_IOC_GETFLAGS, &current);
+  if (result != 0 && wanted == 0) return;  // a file system without flags
+  int flags = (current & ~all) | wanted;
+  if (result == 0 && flags != current) result = ::ioctl(item.descriptor, FS_IOC_SETFLAGS, &flags);
+  if (result != 0)
+    pass.restore.job.log.writeLine(fmt::format("Failed to set flags of {}: {}", item.path, ::strerrordesc_np(errno)));
+}
+
+}  // namespace kiv

@@ -1,0 +1,103 @@
+#include "kivagent/restore/TreeRestoreItem.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include "core/base/ZoLog.h"
+#include "kivagent/restore/RestoreItemWorker.h"
+
+namespace kiv {
+
+constexpr const char *kACL = "system.posix_acl_access", *kInheritedACL = "system.posix_acl_default";
+
+static bool isFileName(std::string_view name) {
+  return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+}
+
+TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected, bool selectedMayBeLink)
+    : path_(std::move(path)),
+      selectedMayBeLink_(selectedMayBeLink),
+      descriptor_(std::move(descriptor)),
+      handsOnACL_(::fgetxattr(descriptor_.get(), kInheritedACL, nullptr, 0) > 0),
+      tree_(std::move(selected)),
+      remainingChildCount_(1) {}
+
+void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& worker) {
+  RestorePass& pass = worker.pass;
+  const auto directory = std::make_shared<TreeRestoreItem>(item);
+  if (!pass.requestsArchivedObjects) {
+    if (const auto opened = directory->open(worker); !opened) {
+      pass.restore.errorOccurred(opened.error(), directory->path());
+      return item.directory->childDidFinish(worker);
+    }
+  }
+  auto tree = pass.restore.blobLocReader->treeWithBlobLoc(*item.node().treeBlobLoc, worker.buffers, &pass);
+  if (!tree) {
+    pass.restore.errorOccurred(tree.error(), directory->path());
+    return directory->finish(worker);
+  }
+  directory->tree_ = *std::move(tree);
+
+  std::vector<NodeRestoreItem> items;
+  const auto& children = directory->tree_->children();
+  items.reserve(children.size());
+  for (size_t index = 0; index < children.size(); ++index) {
+    const auto& [name, node] = children[index];
+    if (!isFileName(name))
+      pass.restore.errorOccurred(Error(RestorePass::errorDomain, -1, fmt::format("not a file name: {:?}", name)),
+                                 directory->path());
+    else if (node->deleted)
+      pass.restore.job.log.writeLine(fmt::format("Skipping deleted item {}/{}", directory->path(), name));
+    else
+      items.push_back({directory, index});
+  }
+  if (items.empty()) return directory->finish(worker);
+  directory->remainingChildCount_ = items.size();
+  pass.stack.push(std::move(items));
+}
+
+Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
+  const char* const name = parent_->child(index_).name.c_str();
+  const int parent = parent_->descriptor();
+  wasThere_ = ::mkdirat(parent, name, 0700) != 0;
+  if (wasThere_ && errno != EEXIST) return fail(posixError(errno, "failed to create directory"));
+  const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (parent_->selectedMayBeLink_ ? 0 : O_NOFOLLOW);
+  descriptor_ = Descriptor(::openat(parent, name, flags));
+  if (!descriptor_) return fail(posixError(errno, "failed to open directory"));
+
+  if (wasThere_) {
+    handsOnACL_ = ::fgetxattr(descriptor(), kInheritedACL, nullptr, 0) > 0;
+  } else {
+    worker.giveToRequestor(descriptor());
+    for (const char* acl : {kACL, kInheritedACL}) ::fremovexattr(descriptor(), acl);  // it has none of its own yet
+  }
+  return {};
+}
+
+void TreeRestoreItem::childDidFinish(RestoreItemWorker& worker) {
+  if (--remainingChildCount_ == 0) finish(worker);
+}
+
+void TreeRestoreItem::finish(RestoreItemWorker& worker) {
+  // A loop, since trees can be deeper than stacks.
+  for (TreeRestoreItem* directory = this;;) {
+    TreeRestoreItem* const parent = directory->parent_.get();
+    if (!parent) return worker.pass.selectedItemDidFinish();
+    // A directory that a stop left incomplete must not look finished.
+    if (worker.pass.stopToken().stop_requested()) return;
+    const Node& node = *parent->child(directory->index_).node;
+    if (worker.pass.requestsArchivedObjects) {
+      worker.requestArchivedObjects(node, directory->path());
+    } else {
+      const RestoredItem item{node, directory->descriptor(), directory->path(), directory->wasThere_};
+      worker.applyMetadata(item);
+      worker.applyFlags(item);
+    }
+    directory->descriptor_.reset();
+    directory = parent;
+    if (--directory->remainingChildCount_ != 0) return;
+  }
+}
+
+}  // namespace kiv

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "backupset/format/Tree.h"
+#include "core/io/Descriptor.h"
+#include "kivagent/restore/NodeRestoreItem.h"
+
+namespace kiv {
+
+// A directory in which things are restored. It stays open meanwhile: the names in it are used with its descriptor, so
+// that no link can lead elsewhere. Its own attributes come last, when all below it is done.
+//
+// Made and processed by one worker; the children count down from any.
+class TreeRestoreItem final {
+ public:
+  // The place of something selected, which is the only child. This directory itself is left as it is.
+  TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected, bool selectedMayBeLink);
+  // A directory of the backup: the item's.
+  explicit TreeRestoreItem(const NodeRestoreItem& item)
+      : parent_(item.directory), index_(item.index), path_(item.path()) {}
+
+  // Makes the directory, if there is none, and puts its children on the stack.
+  static void process(const NodeRestoreItem& item, RestoreItemWorker& worker);
+  void childDidFinish(RestoreItemWorker& worker);
+
+  const Tree::Child& child(size_t index) const { return tree_->children()[index]; }
+  int descriptor() const { return descriptor_.get(); }
+  const std::string& path() const { return path_; }
+  bool wasThere() const { return wasThere_; }  // before the restore; else there is only what it has made
+  // Whether files made here get an ACL that is not theirs.
+  bool handsOnACL() const { return handsOnACL_; }
+
+ private:
+  Result<> open(RestoreItemWorker& worker);
+  void finish(RestoreItemWorker& worker);
+
+  const std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
+  const size_t index_ = 0;                         // there
+  const std::string path_;
+  const bool selectedMayBeLink_ = false;
+  Descriptor descriptor_;
+  bool wasThere_ = true;
+  bool handsOnACL_ = false;
+  std::optional<Tree> tree_;
+  std::atomic<size_t> remainingChildCount_ = 0;
+};
+
+}  // namespace kiv

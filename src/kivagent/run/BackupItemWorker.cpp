@@ -1,0 +1,108 @@
+#include "kivagent/run/BackupItemWorker.h"
+
+#include "core/base/ZoLog.h"
+#include "platform/XattrSet.h"
+
+namespace kiv {
+
+BackupItemWorker::BackupItemWorker(BackupPass& pass, size_t number)
+    : pass_(pass),
+      buffers_(fmt::format("{} backup item worker {}", pass.prepared.plan.planUUID, number)),
+      uploadOptions_(pass.prepared.uploadOptions(this, &pass.run.control)),
+      iterationsBetweenSleeps_(iterationsBetweenSleeps(pass.run, pass.prepared)) {}
+
+void BackupItemWorker::run(const std::stop_token& stop, const HTTPThrottle& throttle) {
+  throttle_ = throttle;
+  const RunControl& control = runState().control;
+  while (!stop.stop_requested()) {
+    if (control.isPaused()) {
+      control.wait(std::chrono::seconds(1));
+      continue;
+    }
+    auto work = pass_.stack.pop(stop);
+    if (!work) return;
+    if (const auto* node = std::get_if<NodeBackupItem>(&*work))
+      node->process(*this);
+    else
+      std::get<TreeBackupItem*>(*work)->process(*this);
+    if (iterationsBetweenSleeps_ > 0 && ++iterations_ % iterationsBetweenSleeps_ == 0)
+      control.wait(std::chrono::milliseconds(100));
+  }
+}
+
+Result<BackupSetWriter::PutBlob> BackupItemWorker::putBlob(ByteView blob, const std::string& path,
+                                                           const BackupRunnerFolder& folder) {
+  return prepared().writer->putBlob(blob, path, folder.uuid(), buffers_, uploadOptions_);
+}
+
+Result<BlobLoc> BackupItemWorker::putTree(const Tree& tree, const BackupRunnerFolder& folder) {
+  return prepared().writer->putTree(tree, folder.uuid(), buffers_, uploadOptions_);
+}
+
+Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
+  auto tree = prepared().blobLocReader->treeWithBlobLoc(*node.treeBlobLoc, buffers_, &runState().control);
+  if (tree) return std::make_shared<const Tree>(*std::move(tree));
+  if (runState().validates()) {
+    LOG_INFO("replacing invalid tree {}", node.treeBlobLoc->description());
+    if (const auto marked = prepared().index->setValidForTreeWithBlobLoc(false, *node.treeBlobLoc); !marked)
+      LOG_ERROR("error setting tree valid=false for {}: {}", node.treeBlobLoc->description(), marked.error());
+  }
+  return fail(tree.error());
+}
+
+void BackupItemWorker::describe(Node& node, const FileStatus& status) {
+  auto userName = userNames_.find(status.uid);
+  if (userName == userNames_.end())
+    userName = userNames_.emplace(status.uid, runState().userNames.userNameForUID(status.uid)).first;
+  auto groupName = groupNames_.find(status.gid);
+  if (groupName == groupNames_.end())
+    groupName = groupNames_.emplace(status.gid, runState().groupNames.groupNameForGID(status.gid)).first;
+
+  node.computerOSType = Node::kMacOS;
+  node.deleted = false;
+  node.modificationTime = status.modificationTime;
+  node.changeTime = status.changeTime;
+  node.creationTime = status.creationTime;
+  node.userName = userName->second;
+  node.groupName = groupName->second;
+  node.mac_st_dev = static_cast<int32_t>(status.dev);
+  node.mac_st_ino = status.ino;
+  node.mac_st_mode = static_cast<uint16_t>(status.mode);
+  node.mac_st_nlink = static_cast<uint16_t>(std::min<uint32_t>(status.nlink, UINT16_MAX));
+  node.mac_st_uid = status.uid;
+  node.mac_st_gid = status.gid;
+  node.mac_st_rdev = static_cast<int32_t>(status.rdev);
+  node.mac_st_flags = status.flags;
+}
+
+Result<> BackupItemWorker::putAttributes(Node& node, const Source::Attributes& attributes, BackupRunnerFolder& folder,
+                                         const std::string& path) {
+  node.aclBlobLoc = {};
+  node.xattrsBlobLocs.clear();
+  const auto report = [&](const Error& error) {
+    if (!error.isNotFound()) runState().errors.errorOccurred(error, folder, path, ErrorSubject::metadata);
+  };
+  if (!attributes.aclText)
+    report(attributes.aclText.error());
+  else if (const auto& text = *attributes.aclText; text && !text->empty())
+    node.aclBlobLoc = TRY(putBlob(bytesOf(*text), path + "/acl", folder))
+  .blobLoc;
+  if (!attributes.xattrs)
+    report(attributes.xattrs.error());
+  else if (attributes.xattrs->count() > 0)
+    node.xattrsBlobLocs = { TRY(putBlob(attributes.xattrs->toData(), path + "/xattrs", folder)).blobLoc };
+  return {};
+}
+
+Result<> BackupItemWorker::dataTransferDidUploadBytes(uint64_t countSinceLastCall) {
+  runState().progress.bytesUploaded += countSinceLastCall;
+  currentRequestBytesUploaded_ += countSinceLastCall;
+  return dataTransferShouldContinue();
+}
+
+void BackupItemWorker::dataTransferDidRestart() {
+  runState().progress.bytesUploaded -= currentRequestBytesUploaded_;
+  currentRequestBytesUploaded_ = 0;
+}
+
+}  // namespace kiv

@@ -1,0 +1,149 @@
+#include "kivagent/run/BackupPhase.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "core/base/LocalFormats.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/run/BackupItemWorker.h"
+#include "kivagent/run/Calculation.h"
+#include "kivagent/run/Compaction.h"
+#include "kivagent/run/FolderRecords.h"
+#include "kivagent/run/RunLasts.h"
+#include "kivagent/run/RunStatistics.h"
+#include "model/BackupPlanTransferRate.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::chrono::nanoseconds kLongestWindow = std::chrono::minutes(15);
+constexpr uint64_t kLeastKBPSPerWorker = 100;
+
+using Workers = std::vector<std::unique_ptr<BackupItemWorker>>;
+
+// Lets the workers go on for a while, or until all folders are done, which is the answer.
+bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanoseconds time) {
+  const Json& transferRate = pass.prepared.plan.transferRateJSON;
+  const Date start = now();
+  if (const auto change = BackupPlanTransferRate::earliestNextThrottleChange(transferRate, start);
+      change && *change > start)
+    time = std::min<std::chrono::nanoseconds>(time, *change - start);
+
+  // What is allowed in all is shared out.
+  HTTPThrottle throttle = BackupPlanTransferRate::currentThrottle(transferRate, start);
+  size_t count = workers.size();
+  if (throttle.throttleType == 2) count = std::clamp<size_t>(throttle.throttleKBPS / kLeastKBPSPerWorker, 1, count);
+  throttle.throttleKBPS /= count;
+
+  std::stop_source stop;
+  const std::stop_token runStop = pass.run.control.stopToken();
+  const std::stop_callback stopWithRun(runStop, [&] { stop.request_stop(); });
+  std::vector<std::jthread> threads;
+  for (size_t i = 0; i < count; ++i) threads.emplace_back([&, i] { workers[i]->run(stop.get_token(), throttle); });
+  const bool isFinished = pass.stack.waitUntilFinished(runStop, time);
+  stop.request_stop();
+  return isFinished;
+}
+
+// False when the run can't go on.
+bool backUpFolders(Run& run, PreparedRun& prepared) {
+  std::jthread calculation = startCalculation(run, prepared);
+  BackupPass pass(run, prepared);
+  Workers workers;
+  for (int64_t i = 0; i < std::max<int64_t>(prepared.plan.threadCount, 1); ++i)
+    workers.push_back(std::make_unique<BackupItemWorker>(pass, i));
+
+  auto window = run.request.firstCheckpoint;
+  while (!runWorkers(pass, workers, window)) {
+    if (run.control.stopRequested() || !saveInProgressBackupRecords(pass)) return false;
+    uploadStats(run, prepared);
+    window = std::min(window * 5, kLongestWindow);
+  }
+  if (run.control.stopRequested()) return false;
+
+  // It may be behind the workers.
+  calculation.request_stop();
+  calculation.join();
+  run.progress.totalBytes = run.progress.bytesScanned.load();
+  run.progress.totalFiles = run.progress.filesScanned.load();
+  return true;
+}
+
+void writeTotals(Run& run) {
+  const auto plural = [](uint64_t count) { return count == 1 ? "" : "s"; };
+  const RunProgress& progress = run.progress;
+  const uint64_t files = progress.filesScanned, uploaded = progress.filesUploaded;
+  run.log.writeLine(fmt::format("Total scanned: {}, {} file{}", descriptionForSize(progress.bytesScanned),
+                                localText(static_cast<double>(files)), plural(files)));
+  if (progress.bytesUploaded > 0)
+    run.log.writeLine(fmt::format("Total uploaded (compressed): {}, {} file{}",
+                                  descriptionForSize(progress.bytesUploaded), uploaded, plural(uploaded)));
+}
+
+void applyRetention(Run& run, const PreparedRun& prepared) {
+  if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
+  if (run.errors.count() == 0)
+    return run.log.writeLine("Retention rules were not applied: this version can't do that yet.");
+  run.log.writeLine("Errors occurred during backup; not applying retention rules");
+  saveRetentionOutcome(run, "skippedBackupErrors");
+}
+
+void removeEmptyBackupFolders(Run& run, PreparedRun& prepared) {
+  const BackupSetPaths paths(prepared.plan.planUUID);
+  const auto folders = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.backupFolders(), &run.control);
+  if (!folders) return run.errors.errorOccurred(folders.error());
+  for (const auto& [uuid, item] : *folders) {
+    if (uuid == ".DS_Store" || uuid == "@eaDir") continue;
+    const auto deleted = prepared.writer->deleteBackupFolderIfEmpty(uuid, &run.control);
+    if (!deleted)
+      run.errors.errorOccurred(deleted.error());
+    else if (*deleted)
+      run.agent.services.backupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
+  }
+}
+
+void removeUnreferencedData(Run& run, PreparedRun& prepared) {
+  run.log.writeLine("Removing unreferenced data");
+  const auto writeSize = [&](std::string_view text) {
+    if (const auto size = prepared.writer->totalStoredBytes())
+      run.log.writeLine(fmt::format("{}{}", text, descriptionForSize(*size)));
+    else
+      run.errors.errorOccurred(size.error());
+  };
+  writeSize("Total stored size before cleanup: ");
+  const int64_t percent = prepared.plan.cpuUsage;
+  const int64_t iterationsBetweenSleeps =
+      percent > 99 ? 0 : static_cast<int64_t>(static_cast<double>(percent) * 0.9 / 10);
+  const auto removed = prepared.writer->deleteUnreferencedData(
+      run.request.mode == RunRequest::kCleanupOnly, [&](const std::string& line) { run.log.writeLine(line); },
+      &run.control, iterationsBetweenSleeps);
+  if (!removed) return run.errors.errorOccurred(removed.error());
+  writeSize("Total stored size after cleanup:  ");
+}
+
+}  // namespace
+
+void backUp(Run& run, PreparedRun& prepared) {
+  run.progress.phase = RunPhase::backingUp;
+  if (run.request.backsUp()) {
+    if (!backUpFolders(run, prepared)) return;
+    if (prepared.plan.objectLockDays)
+      run.log.writeLine("Locks on existing data were not extended: this version can't do that yet.");
+    saveLastCompleteBackupStats(run, prepared);
+    if (!run.validates()) writeTotals(run);
+    uploadStats(run, prepared);
+  }
+  if (run.request.mode != RunRequest::kCleanupOnly) applyRetention(run, prepared);
+
+  run.progress.phase = RunPhase::cleaningUp;
+  removeEmptyBackupFolders(run, prepared);
+  if (run.errors.count() == 0)
+    removeUnreferencedData(run, prepared);
+  else
+    run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
+  compactBackupSetDB(run, prepared);
+  uploadStats(run, prepared);
+}
+
+}  // namespace kiv

@@ -1,0 +1,275 @@
+#include "kivagent/run/BackupRunner.h"
+
+#include <algorithm>
+#include <condition_variable>
+
+#include "backupset/read/CachedFile.h"
+#include "core/base/KivAgentConstants.h"
+#include "core/base/LocalFormats.h"
+#include "core/base/Settings.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/run/BackupPhase.h"
+#include "kivagent/run/IndexRebuild.h"
+#include "kivagent/run/PlanScript.h"
+#include "kivagent/run/RunLasts.h"
+#include "kivagent/run/RunReport.h"
+#include "kivagent/run/RunStatistics.h"
+#include "kivagent/run/SourceVolumes.h"
+#include "kivagent/run/StorageLocationReachability.h"
+#include "kivagent/settings/AppInfo.h"
+#include "platform/Computer.h"
+#include "platform/System.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::chrono::seconds kReportInterval{3};
+
+std::string_view nameOf(RunRequest::Mode mode) {
+  constexpr std::string_view kNames[] = {"Backup", "Validation", "Thinning/budget enforcement", "Cleanup"};
+  return kNames[mode];
+}
+
+std::string_view datalessPolicy(int32_t option) {
+  constexpr std::string_view kTexts[] = {"Report cloud-only files as errors", "Ignore cloud-only files",
+                                         "Materialize cloud-only files"};
+  return option >= 0 && option < 3 ? kTexts[option] : "";
+}
+
+}  // namespace
+
+BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& agent)
+    : run_(std::move(request), agent),
+      pauseRules_(run_.request.plan),
+      networks_(run_.request.plan,
+                {.wait = [this](std::chrono::nanoseconds time) { return run_.control.wait(time); },
+                 .errorOccurred = [this](const Error& error) { run_.errors.errorOccurred(error); }}) {
+  run_.progress.validating = run_.request.mode == RunRequest::kValidate;
+  run_.control.setCheck([this] { return networks_.isStillOnAllowedNetwork(); });
+}
+
+void BackupRunner::start() {
+  thread_ = std::jthread([this] { work(); });
+}
+
+void BackupRunner::setManualResumeDate(std::optional<Date> date) {
+  const std::lock_guard lock(mutex_);
+  manualResumeDate_ = date;
+}
+
+void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
+  if (!run_.request.backsUp() || volume.isMountedDMG || volume.dontBrowse) return;
+  const bool isUsed = std::ranges::any_of(plan().backupFolderPlansByUUID, [&](const auto& entry) {
+    const BackupFolderPlan& folder = entry.second;
+    if (folder.allDrives) return choiceOfDrive(folder, volume, run_.request.storageLocation) == DriveChoice::included;
+    return folder.useDiskIdentifier ? folder.diskIdentifier == volume.diskIdentifier
+                                    : slashed(folder.localPath.value_or("")).starts_with(slashed(volume.mountPoint));
+  });
+  if (isUsed) stop(fmt::format("aborted because {} unmounted", volume.volumeName));
+}
+
+Activity BackupRunner::activity() const {
+  Activity activity = run_.request.activity;
+  {
+    const std::lock_guard lock(mutex_);
+    activity.finishedDate = finishedDate_;
+  }
+  run_.progress.describe(activity, run_.control);
+  activity.backupSetUUID = plan().planUUID;
+  activity.backupPlanDbId = plan().planDbId;
+  activity.storageLocationDbId = run_.request.storageLocation.dbId;
+  activity.activityLogPath = run_.log.localLogPath();
+  activity.remoteActivityLogDir = run_.log.remoteLogDir();
+  activity.errorCount = run_.errors.count();
+  return activity;
+}
+
+// --- The thread ---
+
+void BackupRunner::work() {
+  run_.changes = run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID);
+  if (run_.request.isRestart) run_.changes.addSubtreeRealPath("/");
+  {
+    const std::jthread reporter([this](const std::stop_token& end) { report(end); });
+    runPlan();
+    handBackChanges();
+  }
+  run_.errors.recorder().finalizeAggregates();
+  run_.agent.host.activityChanged(activity());
+  run_.agent.host.runFinished(run_.control.restartRequested());
+}
+
+void BackupRunner::report(const std::stop_token& end) {
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
+  std::condition_variable_any never;
+  do {
+    updatePause();
+    run_.errors.recorder().storeRecorded();
+    if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
+    never.wait_for(lock, end, kReportInterval, [] { return false; });
+  } while (!end.stop_requested());
+}
+
+void BackupRunner::updatePause() {
+  std::unique_lock lock(mutex_);
+  const auto manualResumeDate = manualResumeDate_;
+  lock.unlock();
+  auto reason = pauseRules_.pauseReason(now(), manualResumeDate, Computer::isOnBatteryPower());
+  if (!reason && waitsForOtherJob_) reason = "Waiting for another job with the same backup data";
+  run_.control.setPauseReason(std::move(reason));
+}
+
+// --- The sequence ---
+
+void BackupRunner::runPlan() {
+  writeHeader();
+  const Date startDate = now();
+  saveSessionStart(run_, startDate);
+
+  const auto lease = waitForStart();
+  if (lease) {
+    doRunPlan();
+    run_.progress.phase = RunPhase::cleaningUp;
+    if (prepared_) {
+      if (const auto reloaded = reloadIndexForCheck(run_, *prepared_); !reloaded)
+        run_.errors.errorOccurred(reloaded.error());
+      const auto isComplete = [](const auto& folder) {
+        return folder->latestBackupRecord && folder->latestBackupRecord->isComplete;
+      };
+      everyFolderIsComplete_ = run_.request.backsUp() && !run_.control.stopRequested() && run_.errors.count() == 0 &&
+                               std::ranges::all_of(prepared_->folders, isComplete);
+      for (const auto& folder : prepared_->folders)
+        if (folder->latestCompleteBackupRecord)
+          records_[folder->uuid()] = folder->latestCompleteBackupRecord->relativePath();
+      prepared_->writer.reset();
+      prepared_->index.reset();
+    }
+    if (run_.errors.indexIsCorrupt()) removeCorruptIndex();
+  }
+  const bool hadErrors = run_.errors.count() > 0;  // what follows doesn't count
+  runScriptOf(plan().postflightScript);
+
+  const Date endDate = now();
+  {
+    const std::lock_guard lock(mutex_);
+    finishedDate_ = endDate;
+  }
+  saveSessionEnd(run_, endDate);
+  if (const uint64_t count = run_.progress.datalessFilesSkipped)
+    run_.log.writeLine(
+        fmt::format("Skipped {} dataless (cloud-only) file{} because the backup plan's dataless-files behavior is set "
+                    "to ignore.",
+                    localText(static_cast<double>(count)), count == 1 ? "" : "s"));
+  run_.log.writeLine(
+      fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
+  sendReport(run_, activity(), startDate, endDate, hadErrors);
+  if (prepared_) saveActivityLogForManagement(run_, *prepared_);
+  prepared_.reset();
+  run_.progress.phase = RunPhase::idle;
+}
+
+void BackupRunner::writeHeader() {
+  const StorageLocation& location = run_.request.storageLocation;
+  const std::string name = location.name.value_or("");
+  const auto write = [&](std::string_view line) { run_.log.writeLine(line); };
+  write(fmt::format("{} activity started", nameOf(run_.request.mode)));
+  write(fmt::format("Kiv version {}", settings::kVersion));
+  write(System::productVersion().value_or("Unknown system"));
+  write(location.providerType == "kivpremium"
+            ? "Storage location: " + name
+            : fmt::format("Storage location: {} ({})", name, location.displayDescription()));
+  write(fmt::format("Backup plan: {} ({})", plan().name.value_or(""), plan().planUUID));
+  write(fmt::format("Dataless-files policy: {}", datalessPolicy(plan().datalessFilesOption)));
+  if (plan().keepDeletedFiles) write("Keeping deleted files from previous backup record");
+  if (plan().objectLockDays)
+    write(fmt::format("Immutability: latest backup record immutable for {}-{} days, refreshed every {} days",
+                      *plan().objectLockDays,
+                      static_cast<uint64_t>(*plan().objectLockDays) + plan().objectLockUpdateIntervalDays,
+                      plan().objectLockUpdateIntervalDays));
+}
+
+// Null when the run is stopped before it has its backup set.
+std::unique_ptr<BackupSetLocks::Lease> BackupRunner::waitForStart() {
+  for (; !run_.control.stopRequested(); run_.control.wait(std::chrono::seconds(1))) {
+    updatePause();
+    if (run_.control.isPaused() && !waitsForOtherJob_) continue;
+    auto lease = run_.agent.locks.tryLease(run_.storageLocationDbId(), plan().planUUID);
+    waitsForOtherJob_ = !lease;
+    updatePause();
+    if (lease) return lease;
+  }
+  return nullptr;
+}
+
+void BackupRunner::doRunPlan() {
+  saveVersion();
+  if (!runScriptOf(plan().preflightScript)) return;
+  if (const auto allowed = networks_.isOnAllowedNetwork(); !allowed) {
+    run_.log.writeLine(allowed.error().description());
+    return stop(allowed.error().description());
+  }
+  if (!storageLocationIsReachable()) return;
+  auto prepared = prepareRun(run_);
+  if (!prepared) return run_.errors.errorOccurred(prepared.error());
+  prepared_ = *std::move(prepared);
+  if (run_.request.backsUp() && prepared_->folders.empty())
+    run_.log.writeLine("No folders available to back up.");
+  else
+    backUp(run_, *prepared_);
+}
+
+bool BackupRunner::storageLocationIsReachable() {
+  run_.progress.phase = RunPhase::checkingReachability;
+  constexpr int64_t kAuthenticationError = 80;
+  for (int tries = 1;; ++tries) {
+    if (run_.control.stopRequested()) return false;
+    const auto reachable =
+        isStorageLocationReachable(run_.request.storageLocation, run_.agent.storage, run_.agent.volumes, &run_.control);
+    if (reachable) return true;
+    const Error& error = reachable.error();
+    const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);
+    if (!isRefused && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
+    stop(error.description());
+    if (isRefused)
+      run_.errors.errorOccurred(error);
+    else
+      run_.log.writeLine(error.description());
+    return false;
+  }
+}
+
+bool BackupRunner::runScriptOf(const std::optional<std::string>& path) {
+  if (!path || path->empty()) return true;
+  const auto ran = runScript(*path, [this](std::string_view line) { run_.log.writeLine(line); });
+  if (!ran) run_.errors.errorOccurred(ran.error());
+  return ran.has_value();
+}
+
+// Which versions have run backups here, for those who look into a problem.
+void BackupRunner::saveVersion() {
+  auto info = AppInfo::load(KivAgentConstants::shared().applicationSupportDir);
+  const auto saved = info ? info->updateAppVersion() : fail(info.error());
+  if (!saved) LOG_ERROR("failed to update app info: {}", saved.error());
+}
+
+// The next run makes a new one from what is stored.
+void BackupRunner::removeCorruptIndex() {
+  const auto removed =
+      BackupSetDB::deleteFiles(CachedFile::cacheDirForStorageLocationDbId(run_.storageLocationDbId(), plan().planUUID));
+  if (removed)
+    run_.agent.lasts.setPendingDBRebuildReason("corruptDB", run_.planDbId());
+  else
+    run_.errors.errorOccurred(removed.error());
+}
+
+void BackupRunner::handBackChanges() {
+  if (everyFolderIsComplete_)
+    run_.agent.fileChanges.changedDirSetDidBackUpCompletely(run_.changes, run_.planDbId(), plan().planUUID, records_);
+  else
+    run_.agent.fileChanges.changedDirSetDidNotBackUpCompletely(run_.changes, run_.planDbId(), plan().planUUID,
+                                                               records_);
+}
+
+}  // namespace kiv

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "kivagent/run/AllowedNetworks.h"
+#include "kivagent/run/PauseRules.h"
+#include "kivagent/run/PreparedRun.h"
+#include "kivagent/run/Run.h"
+
+namespace kiv {
+
+// One run of one backup plan, from its start to its end. The agent makes and owns it. Any thread may call; nothing here
+// waits for the run but its destructor, which must not be called by a thread of the run.
+class BackupRunner final {
+ public:
+  // What the environment refers to must outlive the run.
+  BackupRunner(RunRequest request, const RunEnvironment& agent);
+
+  void start();
+  void stop(const std::string& reason) { run_.control.stop(reason); }
+  void restart() { run_.control.restart(); }
+  void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
+  void volumeWillOrDidUnmount(const Volume& volume);   // a run that reads it stops
+
+  const BackupPlan& plan() const { return run_.request.plan; }
+  Activity activity() const;
+
+ private:
+  void work();  // the whole thread
+  void report(const std::stop_token& end);
+  void updatePause();
+
+  void runPlan();
+  void doRunPlan();
+  std::unique_ptr<BackupSetLocks::Lease> waitForStart();
+  bool storageLocationIsReachable();
+  bool runScriptOf(const std::optional<std::string>& path);  // also true when there is none
+  void saveVersion();
+  void writeHeader();
+  void removeCorruptIndex();
+  void handBackChanges();
+
+  Run run_;
+  const PauseRules pauseRules_;
+  AllowedNetworks networks_;
+  std::unique_ptr<PreparedRun> prepared_;  // only the run's thread
+  FileChangeListener::Records records_;    // likewise: the newest complete record of each folder
+  bool everyFolderIsComplete_ = false;
+
+  std::atomic<bool> waitsForOtherJob_ = false;
+  mutable std::mutex mutex_;  // guards the next two
+  std::optional<Date> manualResumeDate_, finishedDate_;
+  std::jthread thread_;  // last: it uses all the others
+};
+
+}  // namespace kiv

@@ -1,0 +1,86 @@
+#include "kivagent/run/BackupRunnerFolder.h"
+
+#include <algorithm>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
+
+namespace kiv {
+
+BackupRunnerFolder::BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source)
+    : plan_(std::move(plan)),
+      location_(std::move(location)),
+      realLocalPath_(
+          stringByDeletingTrailingSlash(stringByAppendingPathComponent(location_.mountPoint, location_.relativePath))),
+      source_(std::move(source)) {}
+
+Result<std::unique_ptr<BackupRunnerFolder>> BackupRunnerFolder::create(
+    BackupFolderPlan plan, Location location, std::unique_ptr<Source> source,
+    const std::vector<std::string>& excludedMountPoints) {
+  std::unique_ptr<BackupRunnerFolder> folder(
+      new BackupRunnerFolder(std::move(plan), std::move(location), std::move(source)));
+  TRY(folder->addExclusions(excludedMountPoints));
+  return folder;
+}
+
+Result<> BackupRunnerFolder::addExclusions(const std::vector<std::string>& excludedMountPoints) {
+  for (const auto& path : plan_.ignoredRelativePaths) slashedIgnoredRelativePaths_.push_back(slashed(path));
+
+  // The agent's own data, wherever the volume is that they lie on, and pretended files of macOS.
+  for (const char* path :
+       {"/dev", "/.nofollow", "/.noresolve", "Library/Application Support/KivAgent/cache.noindex",
+        "Library/Application Support/KivAgentAPFS", "Library/Application Support/KivAgentAPFS.noindex",
+        "Library/Application Support/KivAgentSMB", "Library/Application Support/KivProAgentUNC.noindex",
+        "Library/Application Support/KivProAgent/cache.noindex", "Library/Application Support/KivProAgentAPFS.noindex"})
+    excludeExpressions_.addWildcardString(path);
+  const auto& constants = KivAgentConstants::shared();
+  for (const std::string& path :
+       {constants.applicationSupportDir + "/cache.noindex", constants.uncMountsDir, constants.apfsSnapshotMountsDir})
+    excludeExpressions_.addWildcardString(path);
+  for (const auto& path : excludedMountPoints)
+    if (path.starts_with(slashed(realLocalPath_))) excludeExpressions_.addWildcardString(path);
+
+  for (const auto& pattern : plan_.wildcardExcludes)
+    if (!pattern.empty()) excludeExpressions_.addWildcardString(pattern);
+  for (const auto& pattern : plan_.regexExcludes) TRY(excludeExpressions_.addRegex(pattern));
+  if (plan_.skipTMExcludes)
+    for (const char* name : {".Trash", ".Trashes"}) excludeExpressions_.addWildcardString(name);
+  return {};
+}
+
+std::string BackupRunnerFolder::realLocalPath(const std::string& relativePath) const {
+  if (relativePath == "/") return realLocalPath_;
+  return realLocalPath_ == "/" ? relativePath : realLocalPath_ + relativePath;
+}
+
+bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std::string& name) const {
+  if (!slashedIgnoredRelativePaths_.empty()) {
+    const std::string item = slashed(directory) + name + "/";
+    if (std::ranges::any_of(slashedIgnoredRelativePaths_, [&](const auto& path) { return item.starts_with(path); }))
+      return true;
+  }
+  return excludeExpressions_.matches(realLocalPath(directory), name);
+}
+
+bool BackupRunnerFolder::volumeIsExcluded() const {
+  if (std::ranges::count(slashedIgnoredRelativePaths_, "/")) return true;
+  const std::string& path = location_.mountPoint;
+  return path != "/" && excludeExpressions_.matches(stringByDeletingLastPathComponent(path), lastPathComponent(path));
+}
+
+uint64_t BackupRunnerFolder::exclusionCount() const {
+  return plan_.wildcardExcludes.size() + plan_.regexExcludes.size() + plan_.ignoredRelativePaths.size() +
+         plan_.excludedDrives.size() + (plan_.skipTMExcludes ? 1 : 0);
+}
+
+void BackupRunnerFolder::addBackupRecordError(BackupRecordError error) {
+  const std::lock_guard lock(mutex_);
+  backupRecordErrors_.push_back(std::move(error));
+}
+
+std::vector<BackupRecordError> BackupRunnerFolder::backupRecordErrors() const {
+  const std::lock_guard lock(mutex_);
+  return backupRecordErrors_;
+}
+
+}  // namespace kiv

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "backupset/format/BackupRecord.h"
+#include "kivagent/run/ExcludeExpressions.h"
+#include "kivagent/run/Source.h"
+#include "model/BackupFolderPlan.h"
+
+namespace kiv {
+
+// One source folder for the length of a run: where it is, what is left out, how it was backed up last. Shared by all
+// workers. The latest records change only while no worker is in the folder.
+class BackupRunnerFolder final {
+ public:
+  struct Location {
+    std::string mountPoint;
+    std::string relativePath;  // below the mount point
+    std::string volumeName;
+  };
+
+  // Fails when an exclusion is no valid expression. Nothing below the excluded mount points is backed up.
+  static Result<std::unique_ptr<BackupRunnerFolder>> create(BackupFolderPlan plan, Location location,
+                                                            std::unique_ptr<Source> source,
+                                                            const std::vector<std::string>& excludedMountPoints);
+
+  const BackupFolderPlan& plan() const { return plan_; }
+  const std::string& uuid() const { return plan_.backupFolderUUID; }
+  std::string storageClass() const { return plan_.blobStorageClass.value_or("STANDARD"); }
+  const std::string& realMountPoint() const { return location_.mountPoint; }
+  const std::string& volumeName() const { return location_.volumeName; }
+  const std::string& realLocalPath() const { return realLocalPath_; }
+  std::string realLocalPath(const std::string& relativePath) const;
+  Source& source() const { return *source_; }
+
+  // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
+  bool itemIsExcluded(const std::string& directory, const std::string& name) const;
+  bool volumeIsExcluded() const;
+  uint64_t exclusionCount() const;
+
+  void addBackupRecordError(BackupRecordError error);
+  std::vector<BackupRecordError> backupRecordErrors() const;
+
+  std::shared_ptr<const BackupRecord> latestBackupRecord;          // complete or not
+  std::shared_ptr<const BackupRecord> latestCompleteBackupRecord;  // null when there is none
+  bool noChangesSinceLastCompleteBackupRecord = false;
+
+ private:
+  BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);
+  Result<> addExclusions(const std::vector<std::string>& excludedMountPoints);
+
+  const BackupFolderPlan plan_;
+  const Location location_;
+  const std::string realLocalPath_;
+  const std::unique_ptr<Source> source_;
+  std::vector<std::string> slashedIgnoredRelativePaths_;
+  ExcludeExpressions excludeExpressions_;
+
+  mutable std::mutex mutex_;  // guards the errors
+  std::vector<BackupRecordError> backupRecordErrors_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,41 @@
+#include "kivagent/run/BackupSetFiles.h"
+
+namespace kiv {
+
+Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content) {
+  if (prepared.decryptor) return prepared.decryptor->decrypt(content, true);
+  if (textOf(content).starts_with(envelope::kMagic))
+    return fail(RunControl::errorDomain, KeySet::kWrongPassword,
+                "encountered encrypted data but no encryption password available");
+  return content;
+}
+
+Result<> writeSetFile(Run& run, const PreparedRun& prepared, CachedFile& file, const Json& json) {
+  const std::string text = json::writeIndented(json);
+  const auto lockUntil = prepared.uploadOptions(nullptr, nullptr).lockUntil();
+  if (!prepared.encryptor) return file.writeData(bytesOf(text), lockUntil, &run.control);
+  const Bytes encrypted = TRY(prepared.encryptor->encrypt(bytesOf(text), true));
+  return file.writeData(encrypted, lockUntil, &run.control);
+}
+
+Result<> storeBackupPlan(Run& run, const PreparedRun& prepared) {
+  CachedFile file(*prepared.slfs, prepared.plan.planUUID, BackupSetPaths(prepared.plan.planUUID).backupPlan());
+  constexpr int64_t kNoPlan = -47;
+  const auto isCurrent = file.read(&run.control, [&](const CachedFile::Content& content) -> Result<bool> {
+    Bytes stored = TRY(content.all());
+    const Bytes bytes = TRY(decryptSetFile(prepared, std::move(stored)));
+    const auto json = json::parse(bytes);
+    if (!json || !json->is_object()) return fail(RunControl::errorDomain, kNoPlan, file.relativePath() + " is damaged");
+    return BackupPlan::fromJSON(*json).isEqualToBackupPlan(prepared.plan);
+  });
+  if (!isCurrent && !isCurrent.error().isNotFound() &&
+      !isCurrent.error().isErrorWithDomain(RunControl::errorDomain, kNoPlan))
+    return fail(isCurrent.error());
+  if (!run.request.backsUp()) return {};
+
+  if (!isCurrent.value_or(false)) return writeSetFile(run, prepared, file, prepared.plan.toJSON());
+  const auto lockUntil = prepared.uploadOptions(nullptr, nullptr).lockUntil();
+  return lockUntil ? prepared.slfs->lockFileAtRelativePath(file.relativePath(), *lockUntil, &run.control) : Result<>();
+}
+
+}  // namespace kiv

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "backupset/read/CachedFile.h"
+#include "kivagent/run/PreparedRun.h"
+
+// The JSON files that a run keeps in its backup set, encrypted if the set is.
+namespace kiv {
+
+// Encrypted data in a set that is not encrypted are -46.
+Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content);
+Result<> writeSetFile(Run& run, const PreparedRun& prepared, CachedFile& file, const Json& json);
+
+// Keeps a copy of the plan beside its data, by which the set can be recognised later. Runs that back up nothing leave
+// it alone, but they don't go on either when it shows that the set can't be read.
+Result<> storeBackupPlan(Run& run, const PreparedRun& prepared);
+
+}  // namespace kiv

@@ -1,0 +1,90 @@
+#include "kivagent/run/Calculation.h"
+
+#include "core/base/Text.h"
+
+namespace kiv {
+namespace {
+
+struct Directory {
+  std::string path;
+  std::shared_ptr<const Node> latestCompleteNode;
+};
+struct Start {
+  const BackupRunnerFolder* folder;
+  std::shared_ptr<const Node> latestCompleteNode;  // the folder has another one as soon as it is done
+};
+
+class Calculation {
+ public:
+  Calculation(Run& run, const PreparedRun& prepared, const std::stop_token& stop)
+      : run_(run), prepared_(prepared), stop_(stop) {}
+
+  void count(const Start& start) {
+    const auto root = start.folder->source().status("/");
+    if (root && !root->isDirectory()) count(*root);
+    if (!root || !root->isDirectory()) return;
+    std::vector<Directory> directories{{"/", start.latestCompleteNode}};
+    while (!directories.empty() && !stop_.stop_requested() && run_.control.waitWhilePaused()) {
+      const Directory directory = std::move(directories.back());
+      directories.pop_back();
+      list(*start.folder, directory, directories);
+    }
+  }
+
+ private:
+  void count(const FileStatus& status) {
+    run_.progress.totalBytes += status.size;
+    ++run_.progress.totalFiles;
+  }
+
+  void list(const BackupRunnerFolder& folder, const Directory& directory, std::vector<Directory>& found) {
+    const auto& [path, latestCompleteNode] = directory;
+    std::shared_ptr<const Tree> tree;
+    if (latestCompleteNode && latestCompleteNode->isTree() && !run_.validates()) {
+      if (!run_.changes.realPathIsChanged(folder.realLocalPath(path))) return;
+      // When all is changed, nobody needs the trees.
+      if (!run_.changes.containsRootDirectory())
+        if (auto read =
+                prepared_.blobLocReader->treeWithBlobLoc(*latestCompleteNode->treeBlobLoc, buffers_, &run_.control))
+          tree = std::make_shared<const Tree>(*std::move(read));
+    }
+    const auto opened = folder.source().openDirectory(path);
+    if (!opened) return;
+    for (const std::string& name : (*opened)->names().value_or(std::vector<std::string>())) {
+      if (entriesBetweenSleeps_ && ++entries_ % entriesBetweenSleeps_ == 0)
+        run_.control.wait(std::chrono::milliseconds(20));
+      if (folder.itemIsExcluded(path, name)) continue;
+      const auto status = (*opened)->statusOf(name);
+      if (!status) continue;
+      if (!status->isDirectory())
+        count(*status);
+      else if (!folder.plan().useDiskIdentifier || status->isOnMountOf((*opened)->status()))
+        found.push_back({slashed(path) + name, tree ? tree->childNodeWithName(name) : nullptr});
+    }
+  }
+
+  Run& run_;
+  const PreparedRun& prepared_;
+  const std::stop_token& stop_;
+  BufferSet buffers_{"calculation"};
+  const uint64_t entriesBetweenSleeps_ = static_cast<uint64_t>(iterationsBetweenSleeps(run_, prepared_));  // 0: never
+  uint64_t entries_ = 0;
+};
+
+}  // namespace
+
+std::jthread startCalculation(Run& run, const PreparedRun& prepared) {
+  run.progress.calculating = true;
+  std::vector<Start> starts;
+  for (const auto& folder : prepared.folders) {
+    const auto& record = folder->latestCompleteBackupRecord;
+    starts.push_back({folder.get(), record ? record->node : nullptr});
+  }
+  return std::jthread([&run, &prepared, starts = std::move(starts)](const std::stop_token& stop) {
+    Calculation calculation(run, prepared, stop);
+    for (const Start& start : starts) calculation.count(start);
+    run.progress.calculating = false;
+  });
+}
+
+}  // namespace kiv

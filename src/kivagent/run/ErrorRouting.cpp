@@ -1,0 +1,68 @@
+#include "kivagent/run/ErrorRouting.h"
+
+#include <fmt/format.h>
+
+#include "core/base/Settings.h"
+#include "core/sqlite/Database.h"
+#include "kivagent/run/RunControl.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+namespace {
+
+constexpr int64_t kCancelled = -999;  // of the URL domain
+constexpr int64_t kInternalError = -50, kNotMounted = -35, kShareLost = -55;
+constexpr int64_t kEBADF = 9;
+
+std::string internalErrorText() {
+  std::string text = "An internal error occurred.";
+  if (!settings::kSupportAddress.empty())
+    text += fmt::format(" Please email {} for assistance.", settings::kSupportAddress);
+  return text;
+}
+
+// The first that applies.
+std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) {
+  if (error.text("AmazonCode") == "RequestTimeTooSkewed")
+    return "Your computer's clock is out of sync with our server. Please set your computer's clock to the correct "
+           "time.";
+  if (error.code() == kShareLost) return error.description();
+  if (error.code() == kNotMounted) return "Volume not mounted";
+  if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
+    return "Database error: " + error.description();
+  if (error.code() == kInternalError) return internalErrorText();
+  if (error.isErrorWithDomain("KPSRequestErrorDomain", 500) ||
+      error.isErrorWithDomain(StorageLocationFS::errorDomain, StorageLocationFS::kCorruptBuffer))
+    return error.description();
+  return std::nullopt;
+}
+
+}  // namespace
+
+ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context) {
+  using Kind = ErrorTreatment::Kind;
+  if (context.isPremiumStorage && error.isErrorWithDomain("GoogleJWTErrorDomain", 400) &&
+      error.description() == "Invalid grant: account not found") {
+    const std::string text = "This computer was deleted from the Kiv Premium subscription.";
+    return {.error = Error(RunControl::errorDomain, -1, text), .stopReason = text, .removedFromSubscription = true};
+  }
+  if (error.isErrorWithDomain(kURLErrorDomain, kCancelled)) return {.kind = Kind::drop, .error = error};
+  if (error.code() == RunControl::kStopped) return {.kind = Kind::stopped, .error = error};
+
+  ErrorTreatment treatment{.error = error, .stopReason = stopReason(error, context.subject)};
+  if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)
+    treatment.indexIsCorrupt = error.code() == 11 || error.code() == 8 || error.code() == 26;
+  if (error.text("AmazonCode") == "RequestTimeTooSkewed") treatment.line = treatment.stopReason;
+
+  const bool isPosix = error.domain() == kPosixErrorDomain;
+  if (isPosix && error.code() == posix::kEDEADLK && context.ignoresDatalessFiles)
+    treatment.kind = Kind::skippedDataless;
+  else if (context.itemHasVanished)
+    treatment.kind = Kind::drop;
+  else if (isPosix && context.subject == ErrorSubject::metadata &&
+           (error.code() == posix::kENOTSUP || error.code() == kEBADF || error.code() == posix::kENODATA))
+    treatment.kind = Kind::log;
+  return treatment;
+}
+
+}  // namespace kiv

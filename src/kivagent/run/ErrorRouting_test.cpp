@@ -1,0 +1,55 @@
+#include "kivagent/run/ErrorRouting.h"
+
+#include <gtest/gtest.h>
+
+#include "core/sqlite/Database.h"
+
+namespace kiv {
+namespace {
+
+using Treatment = ErrorTreatment;
+
+TEST(ErrorRouting, TreatsEachErrorByWhatItIsAbout) {
+  const auto posix = [](int64_t code) { return Error(kPosixErrorDomain, code, "text"); };
+  const struct {
+    std::string name;
+    Error error;
+    ErrorContext context;
+    Treatment::Kind kind = Treatment::keep;
+    std::optional<std::string> stopReason = {};
+    bool indexIsCorrupt = false;
+  } cases[] = {
+      {"unreadable", posix(posix::kEACCES), {ErrorSubject::content}},
+      {"vanished", posix(posix::kENOENT), {ErrorSubject::content, true}, Treatment::drop},
+      {"the storage lacks something", Error("S3ErrorDomain", -2, "text"), {ErrorSubject::content}},
+      {"attributes not supported", posix(posix::kENOTSUP), {ErrorSubject::metadata}, Treatment::log},
+      {"data not supported", posix(posix::kENOTSUP), {ErrorSubject::content}},
+      {"cloud file", posix(posix::kEDEADLK), {ErrorSubject::content}},
+      {"ignored cloud file", posix(posix::kEDEADLK), {ErrorSubject::content, false, true}, Treatment::skippedDataless},
+      {"cancelled", Error(kURLErrorDomain, -999, "text"), {}, Treatment::drop},
+      {"stopped", Error("AnyErrorDomain", -7, "text"), {}, Treatment::stopped},
+      {"busy index", Error(kSQLiteErrorDomain, 5, "text"), {}, Treatment::keep, "Database error: text"},
+      {"corrupt index", Error(kSQLiteErrorDomain, 11, "text"), {}, Treatment::keep, "Database error: text", true},
+      {"the agent's own database", Error(kSQLiteErrorDomain, 11, "text"), {ErrorSubject::agent}},
+      {"volume gone", Error("AnyErrorDomain", -35, "text"), {}, Treatment::keep, "Volume not mounted"},
+      {"corrupt memory", Error("StorageLocationFSErrorDomain", -47, "text"), {}, Treatment::keep, "text"},
+  };
+  for (const auto& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    const auto treatment = treatmentOfError(expected.error, expected.context);
+    EXPECT_EQ(treatment.kind, expected.kind);
+    EXPECT_EQ(treatment.stopReason, expected.stopReason);
+    EXPECT_EQ(treatment.indexIsCorrupt, expected.indexIsCorrupt);
+  }
+}
+
+TEST(ErrorRouting, TellsWhoseSubscriptionEnded) {
+  const Error error("GoogleJWTErrorDomain", 400, "Invalid grant: account not found");
+  const auto treatment = treatmentOfError(error, {.isPremiumStorage = true});
+  EXPECT_TRUE(treatment.removedFromSubscription);
+  EXPECT_EQ(treatment.stopReason, treatment.error.description());
+  EXPECT_FALSE(treatmentOfError(error, {}).removedFromSubscription);
+}
+
+}  // namespace
+}  // namespace kiv

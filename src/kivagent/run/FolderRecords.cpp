@@ -1,0 +1,140 @@
+#include "kivagent/run/FolderRecords.h"
+
+#include "core/base/LocalFormats.h"
+#include "core/base/Settings.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/http/SimpleDTD.h"
+#include "kivagent/run/BackupItemWorker.h"
+#include "model/BackupPlanTransferRate.h"
+
+namespace kiv {
+namespace {
+
+BackupRecord newRecord(const PreparedRun& prepared, const BackupRunnerFolder& folder, std::shared_ptr<const Node> node,
+                       bool isComplete) {
+  return {.isComplete = isComplete,
+          .version = BackupRecord::kCurrentVersion,
+          .computerOSType = Node::kMacOS,
+          .kivVersion = std::string(settings::kVersion),
+          .backupFolderUUID = folder.uuid(),
+          .backupPlanUUID = prepared.plan.planUUID,
+          .creationDate = now(),
+          .backupPlanJSON = prepared.plan.toJSON(),
+          .backupRecordErrors = folder.backupRecordErrors(),
+          .localPath = folder.realLocalPath(),
+          .localMountPoint = folder.realMountPoint(),
+          .diskIdentifier = folder.plan().diskIdentifier,
+          .volumeName = isComplete ? std::optional(folder.volumeName()) : std::nullopt,
+          .storageClass = folder.storageClass(),
+          .node = std::move(node)};
+}
+
+Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepared, BackupRecord record) {
+  // Records of one second would have one path, and the new one must not take the place of another.
+  while (true) {
+    const auto other = prepared.index->dbIdForBackupRecordWithRelativePath(record.relativePath());
+    if (!other && other.error().isNotFound()) break;
+    TRY(other);
+    *record.creationDate += std::chrono::seconds(1);
+  }
+  SimpleDTD dtd(&run.control, BackupPlanTransferRate::currentThrottle(prepared.plan.transferRateJSON, now()));
+  TRY(prepared.writer->putBackupRecord(record, prepared.uploadOptions(&dtd, &run.control)));
+  run.agent.services.backupRecordWasCreated(run.storageLocationDbId(), record);
+  return std::make_shared<const BackupRecord>(std::move(record));
+}
+
+bool isLocked(const BackupRecord& record) {
+  const auto until = record.objectLockRetainUntilDate();
+  return until && *until > now();
+}
+
+Result<> remove(Run& run, PreparedRun& prepared, const BackupRecord& record) {
+  if (TRY(prepared.writer->deleteBackupRecordWithRelativePath(record.relativePath(), &run.control)))
+    run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), record);
+  return {};
+}
+
+Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder) {
+  const auto paths =
+      TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), true));
+  for (const std::string& path : paths) {
+    const BackupRecord record =
+        TRY(prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control));
+    if (isLocked(record))
+      LOG_INFO("not deleting in-progress backup record {}: it is locked", path);
+    else
+      TRY(remove(run, prepared, record));
+  }
+  return {};
+}
+
+bool needsNewRecord(const PreparedRun& prepared, const BackupRunnerFolder& folder, const Node& node) {
+  const auto& latest = folder.latestCompleteBackupRecord;
+  return !latest || !latest->node || !latest->node->describesSameItemAs(node) || latest->errorCount() > 0 ||
+         latest->backupPlanJSON.is_null() ||
+         !BackupPlan::fromJSON(latest->backupPlanJSON).isEqualToBackupPlan(prepared.plan) ||
+         !folder.backupRecordErrors().empty();
+}
+
+}  // namespace
+
+void finishFolder(Run& run, PreparedRun& prepared, BackupRunnerFolder& folder, std::shared_ptr<const Node> node) {
+  const std::string& path = folder.realLocalPath();
+  if (needsNewRecord(prepared, folder, *node)) {
+    if (node->containedFilesCount == 0) run.log.writeLine(path + ": 0 files found.");
+    auto record = store(run, prepared, newRecord(prepared, folder, node, true));
+    if (!record) {
+      // The incomplete ones stay: they are all that there is of this run.
+      LOG_ERROR("error writing backup record: {}", record.error());
+      return run.errors.errorOccurred(record.error(), folder);
+    }
+    run.log.writeLine(path + ": Created a new backup record.");
+    folder.latestBackupRecord = folder.latestCompleteBackupRecord = *std::move(record);
+  } else {
+    run.log.writeLine(path +
+                      ": No changes to plan or files since last complete backup record. Not creating a new backup "
+                      "record.");
+    folder.noChangesSinceLastCompleteBackupRecord = true;
+    folder.latestBackupRecord = folder.latestCompleteBackupRecord;
+  }
+
+  if (const auto deleted = deleteInProgressBackupRecords(run, prepared, folder); !deleted) {
+    LOG_ERROR("failed to delete in-progress backup record(s): {}", deleted.error());
+    run.errors.errorOccurred(deleted.error(), folder);
+  }
+
+  const auto plural = [](uint64_t count) { return count == 1 ? "" : "s"; };
+  const uint64_t exclusions = folder.exclusionCount(), files = node->containedFilesCount;
+  run.log.writeLine(fmt::format("{}{}: {}, {} file{} backed up", path,
+                                exclusions ? fmt::format(" ({} exclusion{})", exclusions, plural(exclusions)) : "",
+                                descriptionForSize(node->itemSize), localText(static_cast<double>(files)),
+                                plural(files)));
+}
+
+bool saveInProgressBackupRecords(BackupPass& pass) {
+  Run& run = pass.run;
+  BackupItemWorker worker(pass, 0);
+  for (const auto& [folder, root] : pass.unfinishedRoots()) {
+    if (run.control.stopRequested()) return false;
+    if (!root.directory) continue;
+    const auto save = [&, folder = folder, root = root.directory.get()]() -> Result<> {
+      auto node = TRY(root->makeInProgressNode(worker));
+      const auto previous = folder->latestBackupRecord;
+      if (!node || (previous && previous->node && previous->node->describesSameItemAs(*node))) return {};
+      folder->latestBackupRecord = TRY(store(run, pass.prepared, newRecord(pass.prepared, *folder, node, false)));
+      if (!previous || previous->isComplete || isLocked(*previous)) return {};
+      if (const auto removed = remove(run, pass.prepared, *previous); !removed)
+        run.errors.errorOccurred(removed.error(), *folder);
+      return {};
+    };
+    if (const auto saved = save(); !saved) {
+      LOG_ERROR("error writing in-progress backup record: {}", saved.error());
+      run.errors.errorOccurred(saved.error(), *folder);
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace kiv

@@ -1,0 +1,138 @@
+#include "kivagent/run/IndexRebuild.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+#include "backupset/loader/BackupSetDBLoader.h"
+#include "backupset/read/CachedFile.h"
+#include "core/base/DateFormats.h"
+#include "core/base/LocalFormats.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+namespace {
+
+std::string_view descriptionOfDBRebuildReason(std::string_view reason) {
+  if (reason == "clearCache") return "the cache was cleared";
+  if (reason == "backUpAndValidate") return "back up and validate";
+  if (reason == "corruptDB") return "the previous database was damaged";
+  if (reason == "openFailed") return "the previous database couldn't be opened";
+  if (reason == "firstBackupOfPlan") return "first backup of this backup plan on this computer";
+  return "no usable database found";
+}
+
+std::string cacheDir(const Run& run) {
+  return CachedFile::cacheDirForStorageLocationDbId(run.storageLocationDbId(), run.request.plan.planUUID);
+}
+
+std::string dbRebuildReason(const Run& run, const PreparedRun& prepared) {
+  if (prepared.index->recreatedAfterOpenError() || BackupSetDB::recreatedAfterOpenErrorMarkerExists(cacheDir(run)))
+    return "openFailed";
+  const auto lasts = run.agent.lasts.load(run.planDbId());
+  if (!lasts)
+    LOG_ERROR("failed to load lasts: {}", lasts.error());
+  else if (lasts->pendingDBRebuildReason && !lasts->pendingDBRebuildReason->empty())
+    return *lasts->pendingDBRebuildReason;
+  return run.isFirstSessionOfPlan ? "firstBackupOfPlan" : "notLoaded";
+}
+
+class LoaderDelegate final : public BackupSetDBLoaderDelegate {
+ public:
+  explicit LoaderDelegate(Run& run) : run_(run) {}
+
+  void backupSetDBLoaderDidProcessItems(uint64_t items, uint64_t loaded, uint64_t all) override {
+    run_.progress.itemsLoaded = items;
+    run_.progress.recordsLoaded = loaded;
+    run_.progress.recordsToLoad = all;
+  }
+  void backupRecordDidEncounterError(const BackupRecord& record, const Error& error) override {
+    const std::string text =
+        fmt::format("Backup record {} of {} ({}): {}",
+                    textFromDate(record.creationDate.value_or(Date()), "yyyy-MM-dd HH:mm:ss +0000"),
+                    record.localPath.value_or(""), record.backupFolderUUID, error.description());
+    if (run_.validates() && error.code() != -2)
+      run_.errors.errorOccurred(error.errorWithModifiedDescription(text));
+    else
+      run_.log.writeLine(text);
+  }
+
+ private:
+  Run& run_;
+};
+
+BackupSetDBLoader loaderFor(PreparedRun& prepared) {
+  return {*prepared.slfs, prepared.plan.planUUID, *prepared.index, *prepared.backupRecordReader,
+          *prepared.blobLocReader};
+}
+
+void writeOutcome(Run& run, const BackupSetDBLoader& loader) {
+  const uint64_t loaded = loader.countOfLoadedBackupRecords(), unreadable = loader.countOfUnreadableBackupRecords();
+  const uint64_t all = loaded + unreadable;
+  run.log.writeLine(fmt::format("Initialized backup set database. {} backup record{} loaded.",
+                                unreadable ? fmt::format("{} of {}", loaded, all) : fmt::format("{}", loaded),
+                                all == 1 ? "" : "s"));
+  const auto& [count, size] = loader.unknownUnpackedBlobs();
+  if (count)
+    run.log.writeLine(fmt::format("Unrecognized backup data objects: {} ({} bytes)",
+                                  localText(static_cast<double>(count)), localText(static_cast<double>(size))));
+}
+
+}  // namespace
+
+Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
+  LoaderDelegate delegate(run);
+  BackupSetDBLoader loader = loaderFor(prepared);
+  if (TRY(prepared.index->isInitialized())) return loader.loadMissingBackupRecordsWithDelegate(&delegate, &run.control);
+
+  const std::string reason = dbRebuildReason(run, prepared);
+  run.log.writeLine(
+      fmt::format("Initializing backup set database (reason: {}).", descriptionOfDBRebuildReason(reason)));
+  const RunPhase phase = run.progress.phase.exchange(RunPhase::rebuildingIndex);
+  const Date start = now();
+  const auto loaded = loader.loadWithDelegate(&delegate, &run.control);
+  run.progress.phase = phase;
+
+  const double seconds = std::chrono::duration<double>(now() - start).count();
+  LOG_INFO("backup set DB rebuild for plan {} {} after {:.0f} s: reason={}, {} bytes of packs downloaded",
+           prepared.plan.planUUID, loaded ? "succeeded" : "failed", seconds, reason, loader.packDownloadBytes());
+  const auto saved = run.agent.lasts.change(run.planDbId(), [&](PlanLasts& lasts) {
+    lasts.lastDBRebuildDate = start;
+    lasts.lastDBRebuildReason = reason;
+    lasts.lastDBRebuildSucceeded = loaded.has_value();
+    lasts.lastDBRebuildDBFileExisted = fileExisted;
+    lasts.lastDBRebuildSeconds = seconds;
+    lasts.lastDBRebuildPackDownloadBytes = loader.packDownloadBytes();
+    if (!loaded) return;  // the next run tries again, for the same reason
+    ++lasts.dbRebuildCount;
+    lasts.pendingDBRebuildReason.reset();
+  });
+  if (!saved) LOG_ERROR("failed to save lasts: {}", saved.error());
+  TRY(loaded);
+  BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir(run));
+  writeOutcome(run, loader);
+  return {};
+}
+
+Result<> clearSetCache(Run& run, const PreparedRun& prepared) {
+  TRY(prepared.slfs->clearItemIdCache());
+  TRY(CachedFile::removeCacheDirForStorageLocationDbId(run.storageLocationDbId(), prepared.plan.planUUID));
+  run.agent.lasts.setPendingDBRebuildReason("backUpAndValidate", run.planDbId());
+  return {};
+}
+
+Result<> reloadIndexForCheck(Run& run, PreparedRun& prepared) {
+  if (!std::getenv("CHECK_BACKUP_SET_DB") || run.errors.count() > 0 || run.control.stopRequested()) return {};
+  prepared.writer.reset();  // it uses the index
+  prepared.index.reset();
+  TRY(BackupSetDB::deleteFiles(cacheDir(run)));
+  run.log.writeLine("CHECK_BACKUP_SET_DB: Reloading backup set DB");
+  prepared.index = TRY(BackupSetDB::open(cacheDir(run), run.request.storageLocation.providerType));
+  LoaderDelegate delegate(run);
+  BackupSetDBLoader loader = loaderFor(prepared);
+  TRY(loader.loadWithDelegate(&delegate, &run.control));
+  run.log.writeLine("CHECK_BACKUP_SET_DB: Reloaded backup set DB");
+  return {};
+}
+
+}  // namespace kiv

@@ -1,0 +1,164 @@
+#include "kivagent/run/NodeBackupItem.h"
+
+#include "backupset/write/Chunker.h"
+#include "kivagent/run/BackupItemWorker.h"
+
+namespace kiv {
+namespace {
+
+constexpr int64_t kEndedEarly = -4;
+constexpr uint64_t kLeastHoles = 65'536;  // fewer bytes are not worth a list
+constexpr uint64_t kLongestChunk = 50'000'000;
+constexpr std::chrono::milliseconds kClockStep{10};
+
+// Some stored nodes have whole seconds.
+bool isSameTime(Timespec stored, Timespec found) {
+  return stored.seconds == found.seconds && (stored.nanoseconds == 0 || stored.nanoseconds == found.nanoseconds);
+}
+
+// The status may be a listed one or a fresh one.
+bool hasSameContent(const Node& node, const auto& status) {
+  return !node.isTree() && (node.mac_st_mode & S_IFMT) == (status.mode & S_IFMT) && node.itemSize == status.size &&
+         isSameTime(node.modificationTime, status.modificationTime);
+}
+
+// Builds the new node of one file or link.
+class Reader {
+ public:
+  Reader(BackupItemWorker& worker, const NodeBackupItem& item, const Node* latest, std::string path)
+      : worker_(worker),
+        run_(worker.runState()),
+        item_(item),
+        folder_(*item.folder),
+        latest_(latest),
+        path_(std::move(path)) {}
+
+  Result<Node> read() {
+    if (S_ISLNK(item_.mode)) return readLink();
+    if (latest_ && hasSameContent(*latest_, item_) && !latest_->dataBlobLocs.empty() && !run_.validates()) {
+      // The data may have changed since they were listed.
+      const FileStatus status = TRY(folder_.source().status(path_));
+      if (hasSameContent(*latest_, status)) return nodeWithStatus(*latest_, status, folder_.source().attributes(path_));
+    }
+    const RunProgress::Upload upload(run_.progress, folder_.realLocalPath(path_), item_.size);
+    auto node = readFile();
+    // It became shorter under our hands. Its new size is the one to store.
+    if (!node && node.error().code() == kEndedEarly) node = readFile();
+    if (node && wasUploaded_) {
+      ++run_.progress.filesUploaded;
+      if (run_.request.plan.includeFileListInActivityLog)
+        run_.log.writeLine("Uploaded " + folder_.realLocalPath(path_));
+    }
+    return node;
+  }
+
+ private:
+  Result<Node> readLink() {
+    const FileStatus status = TRY(folder_.source().status(path_));
+    const std::string target = TRY(folder_.source().readLink(path_));
+    Node node{.dataBlobLocs = {TRY(worker_.putBlob(bytesOf(target), path_, folder_)).blobLoc},
+              .itemSize = status.size,
+              .containedFilesCount = 1};
+    return nodeWithStatus(std::move(node), status, folder_.source().attributes(path_));
+  }
+
+  // What is stored is the file as it was before its first byte was read. So if it changes meanwhile, the next run sees
+  // another time or size, and reads it again.
+  Result<Node> readFile() {
+    const auto file = TRY(folder_.source().openFile(path_));
+    FileStatus status = TRY(file->status());
+    // Changes within one step of the file system's clock have one time: the next one must not look like this one.
+    if (now() - dateFromTimespec(status.modificationTime) < kClockStep) {
+      run_.control.wait(kClockStep);
+      status = TRY(file->status());
+    }
+    Node node{.itemSize = status.size, .containedFilesCount = 1};
+    if (status.size >= kLeastHoles && status.blocks * 512 < status.size) setHoles(node, file->holes());
+    node.dataBlobLocs = TRY(putContent(*file, status.size));
+    const FileStatus after = TRY(file->status());
+    if (after.size != status.size || after.modificationTime != status.modificationTime)
+      run_.log.writeLine("Changed while it was being read: " + folder_.realLocalPath(path_));
+    return nodeWithStatus(std::move(node), status, file->attributes());
+  }
+
+  Result<std::vector<BlobLoc>> putContent(Source::File& file, uint64_t size) {
+    std::vector<BlobLoc> blobLocs;
+    if (size == 0) return blobLocs;
+    const auto chunker = ChunkerFactory::chunkerForInputStream(file, worker_.prepared().config.chunkerVersion,
+                                                               worker_.prepared().slfs->slfsType(), size);
+    Buffer& buffer = worker_.buffers().plaintextBuffer;
+    for (uint64_t left = size; chunker->hasMoreChunks();) {
+      std::optional<LargeChunks::Part> memory;
+      if (left > LargeChunks::kSmallest)
+        memory.emplace(worker_.pass().largeChunks, std::min(left, kLongestChunk), run_.control.stopToken());
+      const uint64_t length = TRY(chunker->readChunkIntoBuffer(buffer));
+      left -= length;
+      run_.control.waitWhilePaused();
+      TRY(worker_.dataTransferShouldContinue());
+      auto put = TRY(worker_.putBlob(buffer.first(length), path_, folder_));
+      blobLocs.push_back(std::move(put.blobLoc));
+      wasUploaded_ |= put.uploaded;
+      if (memory) releaseBuffers();
+    }
+    return blobLocs;
+  }
+
+  void releaseBuffers() {
+    BufferSet& buffers = worker_.buffers();
+    for (Buffer* buffer : {&buffers.plaintextBuffer, &buffers.compressedBuffer, &buffers.encryptedCompressedBuffer})
+      buffer->release(LargeChunks::kSmallest);
+  }
+
+  static void setHoles(Node& node, std::vector<Hole> holes) {
+    uint64_t length = 0;
+    for (const Hole& hole : holes) length += hole.length;
+    if (length < kLeastHoles) return;
+    node.isSparse = true;
+    node.sparseLogicalSize = node.itemSize;
+    node.holes = std::move(holes);
+  }
+
+  Result<Node> nodeWithStatus(Node node, const FileStatus& status, const Source::Attributes& attributes) {
+    worker_.describe(node, status);
+    TRY(worker_.putAttributes(node, attributes, folder_, path_));
+    return node;
+  }
+
+  BackupItemWorker& worker_;
+  Run& run_;
+  const NodeBackupItem& item_;
+  BackupRunnerFolder& folder_;
+  const Node* const latest_;
+  const std::string path_;
+  bool wasUploaded_ = false;
+};
+
+}  // namespace
+
+void NodeBackupItem::process(BackupItemWorker& worker) const {
+  Run& run = worker.runState();
+  std::shared_ptr<const Node> node;
+  if (directory)
+    node = directory->nodeOfEntry(index);
+  else if (folder->latestBackupRecord)
+    node = folder->latestBackupRecord->node;
+
+  // Others, such as devices and pipes, are never read.
+  const bool isReadable = S_ISREG(mode) || S_ISLNK(mode);
+  const bool isUnchanged = node && hasSameContent(*node, *this) && isSameTime(node->changeTime, changeTime);
+  if (isReadable && (!isUnchanged || run.validates())) {
+    const std::string path = directory ? directory->relativePathOfEntry(index) : "/";
+    auto read = worker.retryingTimeouts(path, [&] { return Reader(worker, *this, node.get(), path).read(); });
+    if (read) {
+      node = std::make_shared<const Node>(*std::move(read));
+    } else {
+      node = nullptr;
+      run.errors.errorOccurred(read.error(), *folder, path);
+    }
+  }
+  run.progress.bytesScanned += size;
+  ++run.progress.filesScanned;
+  TreeBackupItem::finish(worker, *folder, directory, index, std::move(node));
+}
+
+}  // namespace kiv

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/FileStatus.h"
+
+namespace kiv {
+
+class BackupItemWorker;
+class BackupRunnerFolder;
+class TreeBackupItem;
+
+// An entry that is no directory, as its directory's listing showed it. There may be millions at a time: its path is put
+// together only when it is read, and its previous node waits in the directory.
+struct NodeBackupItem {
+  NodeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* directory, size_t index, const FileStatus& status)
+      : folder(&folder),
+        directory(directory),
+        index(index),
+        mode(status.mode),
+        size(status.size),
+        modificationTime(status.modificationTime),
+        changeTime(status.changeTime) {}
+
+  // Takes over the previous node when nothing changed, else reads the file and stores its contents.
+  void process(BackupItemWorker& worker) const;
+
+  BackupRunnerFolder* folder;
+  TreeBackupItem* directory;  // null when the whole folder is a file
+  size_t index;               // in the directory
+  uint32_t mode;
+  uint64_t size;
+  Timespec modificationTime;
+  Timespec changeTime;
+};
+
+}  // namespace kiv

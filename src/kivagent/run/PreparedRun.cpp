@@ -1,0 +1,294 @@
+#include "kivagent/run/PreparedRun.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "backupset/read/CachedFile.h"
+#include "backupset/read/PlanKeySet.h"
+#include "backupset/write/BackupSetInitializer.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/run/BackupSetFiles.h"
+#include "kivagent/run/IndexRebuild.h"
+#include "kivagent/run/LocalSource.h"
+#include "kivagent/run/SourceVolumes.h"
+#include "kivagent/volumes/BackupPlanInitializer.h"
+#include "platform/Computer.h"
+
+namespace kiv {
+namespace {
+
+std::unexpected<Error> failure(std::string text) {
+  return fail(RunControl::errorDomain, -1, std::move(text));
+}
+
+// Changes the agent's plan, and the run's with it.
+Result<> changePlan(Run& run, PreparedRun& prepared, const std::function<void(BackupPlan&)>& change) {
+  prepared.plan = TRY(run.agent.services.changeBackupPlan(run.planDbId(), change));
+  return {};
+}
+
+// Volumes may have moved since the plan was saved. A folder that its user has edited meanwhile stays as it is.
+Result<> updateFolderPlaces(Run& run, PreparedRun& prepared) {
+  BackupPlan current = prepared.plan;
+  if (!current.backupFolderPlanMountPointsAreInitialized)
+    TRY(BackupPlanInitializer::intializeBackupFolderPlanMountPointsForBackupPlan(current, run.agent.volumes));
+  current.backupFolderPlanMountPointsAreInitialized = true;
+  for (auto& [uuid, folder] : current.backupFolderPlansByUUID) folder = withCurrentPlace(folder, run.agent.volumes);
+  if (json::equal(current.toJSON(), prepared.plan.toJSON())) return {};
+  return changePlan(run, prepared, [&](BackupPlan& saved) {
+    saved.backupFolderPlanMountPointsAreInitialized = true;
+    for (auto& [uuid, folder] : saved.backupFolderPlansByUUID) {
+      const auto before = prepared.plan.backupFolderPlansByUUID.find(uuid);
+      if (before != prepared.plan.backupFolderPlansByUUID.end() && folder.isEqualToBackupFolderPlan(before->second))
+        folder = current.backupFolderPlansByUUID.at(uuid);
+    }
+  });
+}
+
+std::optional<Date> retainUntil(const Run& run, const PreparedRun& prepared) {
+  if (run.request.mode == RunRequest::kCleanupOnly) return std::nullopt;
+  return prepared.uploadOptions(nullptr, nullptr).lockUntil();
+}
+
+Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
+  StorageLocation location = run.request.storageLocation;
+  const StorageLocationOptions options{
+      .tempRelativePath = BackupSetPaths(prepared.plan.planUUID).temp(),
+      .allowConstrainedNetworkAccess = !prepared.plan.preventBackupOnConstrainedNetworks,
+      .allowExpensiveNetworkAccess = !prepared.plan.preventBackupOnExpensiveNetworks};
+  auto slfs = TRY(StorageLocationFS::open(location, run.agent.storage, &run.control, options));
+  prepared.slfs = std::make_unique<const StorageLocationFS>(std::move(slfs));
+  return {};
+}
+
+// --- The backup set ---
+
+// New keys would make older data unreadable, so a key set is made only where there is nothing else. Answers whether the
+// set is new.
+Result<bool> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
+  const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control);
+  if (!items && !items.error().isNotFound()) return fail(items.error());
+  if (!items) return true;
+  const auto isThere = [&](const std::string& name) { return items->contains(lastPathComponent(name)); };
+  const char* const kData[] = {"backupfolders",   "treepacks", "blobpacks", "largeblobpacks",
+                               "standardobjects", "snapshots", "blobs",     "buckets"};
+  if (std::ranges::none_of(kData, isThere)) return !isThere(paths.backupFoldersJSON());
+  if (!isThere(paths.backupFoldersJSON()))
+    return failure(fmt::format("Backup set {} holds data of an earlier version, which can't be migrated yet",
+                               prepared.plan.planUUID));
+  if (prepared.plan.isEncrypted && !isThere(paths.keySet()))
+    return failure(
+        fmt::format("File {} in directory {} is missing", lastPathComponent(paths.keySet()), prepared.plan.planUUID));
+  return false;
+}
+
+// Saves the one field that the initializer sets.
+class InitializedFlag final : public PlanStore {
+ public:
+  InitializedFlag(Run& run) : run_(run) {}
+  Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override {
+    return run_.agent.services.changeBackupPlan(
+        run_.planDbId(), [&](BackupPlan& saved) { saved.backupSetIsInitialized = plan.backupSetIsInitialized; });
+  }
+
+ private:
+  Run& run_;
+};
+
+Result<> openBackupSet(Run& run, PreparedRun& prepared) {
+  const BackupSetPaths paths(prepared.plan.planUUID);
+  const StorageLocationFS& slfs = *prepared.slfs;
+  const bool isNew = TRY(checkStoredSet(run, prepared, paths));
+  if (run.request.mode != RunRequest::kCleanupOnly) {
+    InitializedFlag flag(run);
+    BackupSetInitializer initializer(prepared.plan, slfs, run.agent.storage.secrets, retainUntil(run, prepared));
+    prepared.plan = TRY(initializer.initializeBackupSet(flag, &run.control));
+    if (isNew) run.log.writeLine("Initialized empty backup set");
+  }
+  if (prepared.plan.isEncrypted) {
+    auto opened = TRY(
+        openPlanKeySet(slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.agent.storage.secrets, &run.control));
+    const auto keySet = std::make_shared<const KeySet>(std::move(opened));
+    prepared.decryptor = TRY(Decryptor::create(keySet));
+    prepared.encryptor = TRY(Encryptor::create(keySet));
+  }
+
+  const Bytes config = TRY(CachedFile(slfs, prepared.plan.planUUID, paths.backupConfig()).fetch(&run.control));
+  prepared.config = TRY(BackupConfig::fromData(config));
+  if (prepared.config.blobIdentifierType != BackupConfig::kSHA1 &&
+      prepared.config.blobIdentifierType != BackupConfig::kSHA256)
+    return failure("Unknown blob identifier type in backup configuration.");
+
+  prepared.blobLocReader = std::make_unique<BlobLocReader>(slfs, prepared.plan.planUUID, prepared.decryptor.get());
+  prepared.backupRecordReader =
+      std::make_unique<BackupRecordReader>(slfs, prepared.plan.planUUID, prepared.decryptor.get());
+  return {};
+}
+
+Result<> openIndex(Run& run, PreparedRun& prepared) {
+  const std::string& planUUID = prepared.plan.planUUID;
+  const std::string cacheDir = CachedFile::cacheDirForStorageLocationDbId(run.storageLocationDbId(), planUUID);
+  const bool fileExisted = std::filesystem::exists(BackupSetDB::dbPath(cacheDir));
+  prepared.index = TRY(BackupSetDB::open(cacheDir, run.request.storageLocation.providerType));
+  TRY(prepared.index->setUncommittedInvalid());
+  return loadIndex(run, prepared, fileExisted);
+}
+
+// --- Folders ---
+
+Result<> storeFolderInfo(Run& run, const PreparedRun& prepared, const BackupFolderPlan& plan) {
+  CachedFile file(*prepared.slfs, prepared.plan.planUUID,
+                  BackupSetPaths(prepared.plan.planUUID).backupFolderInfo(plan.backupFolderUUID));
+  const auto stored = file.fetch(&run.control);
+  if (stored) return {};
+  if (!stored.error().isNotFound()) return fail(stored.error());
+
+  const BackupFolderInfo info{.uuid = plan.backupFolderUUID,
+                              .name = plan.localPath
+                                          ? lastPathComponent(*plan.localPath)
+                                          : plan.volumeName.value_or(lastPathComponent(plan.relativePath.value_or(""))),
+                              .storageClass = plan.blobStorageClass.value_or("STANDARD"),
+                              .localMountPoint = plan.localMountPoint,
+                              .diskIdentifier = plan.diskIdentifier,
+                              .localPath = plan.localPath};
+  TRY(writeSetFile(run, prepared, file, info.toJSON()));
+  run.agent.services.backupFolderWasCreated(run.storageLocationDbId(), prepared.plan.planUUID, info);
+  return {};
+}
+
+Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {
+  VolumeManager& volumes = run.agent.volumes;
+  const std::string localPath = plan.localPath.value_or("");
+  const auto volume = plan.useDiskIdentifier ? volumes.volumeForDiskIdentifier(plan.diskIdentifier.value_or(""))
+                      : plan.localMountPoint ? volumes.volumeForMountPoint(*plan.localMountPoint)
+                                             : volumes.volumeForPath(localPath);
+  if (!volume) return fail(RunControl::errorDomain, -2, "Volume not found for backup folder " + localPath);
+
+  BackupRunnerFolder::Location location{.mountPoint = volume->mountPoint, .volumeName = volume->volumeName};
+  if (plan.useDiskIdentifier) {
+    if (!plan.relativePath)
+      return failure("missing relative-path value for backup folder plan " + plan.backupFolderUUID);
+    location.relativePath = *plan.relativePath;
+    return location;
+  }
+  if (!plan.localPath) return failure("missing local-path value for backup folder plan " + plan.backupFolderUUID);
+  if (localPath != volume->mountPoint && !localPath.starts_with(slashed(volume->mountPoint)))
+    return failure(fmt::format("local path {} doesn't match mount point {}", localPath, volume->mountPoint));
+  location.relativePath = localPath.substr(volume->mountPoint.size());
+  if (!location.relativePath.starts_with('/')) location.relativePath.insert(0, "/");
+  return location;
+}
+
+Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedRun& prepared,
+                                                       const std::optional<std::string>& relativePath) {
+  if (!relativePath) return nullptr;
+  auto record = TRY(prepared.backupRecordReader->backupRecordWithRelativePath(*relativePath, false, &run.control));
+  return std::make_shared<const BackupRecord>(std::move(record));
+}
+
+std::vector<std::string> pseudoMountPoints() {
+  std::vector<std::string> mountPoints;
+  for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
+    if (mounted.isPseudo()) mountPoints.push_back(mounted.mountPoint);
+  return mountPoints;
+}
+
+// Whether a folder was left out because its volume may be absent.
+Result<bool> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan& plan,
+                        const std::vector<std::string>& excludedMountPoints) {
+  const std::string& uuid = plan.backupFolderUUID;
+  if (run.request.mode != RunRequest::kCleanupOnly) TRY(storeFolderInfo(run, prepared, plan));
+  const auto latestPath = TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(uuid, false));
+  const auto latestCompletePath =
+      TRY(prepared.index->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(uuid, false));
+  auto latest = TRY(readRecord(run, prepared, latestPath));
+  auto latestComplete = latestPath == latestCompletePath ? latest : TRY(readRecord(run, prepared, latestCompletePath));
+
+  auto location = locate(run, plan);
+  if (!location) {
+    const std::string path = plan.localPath.value_or("");
+    if (location.error().isNotFound() && plan.skipIfNotMounted) {
+      run.log.writeLine(
+          fmt::format("Skipping {} because volume {} is not mounted", path, plan.localMountPoint.value_or("")));
+      return true;
+    }
+    if (location.error().isNotFound() && !run.request.backsUp()) {
+      run.log.writeLine(fmt::format("Volume for {} is not mounted; applying retention/cleanup only", path));
+      return true;
+    }
+    run.errors.errorOccurred(location.error());
+    return false;
+  }
+  const std::string path = stringByAppendingPathComponent(location->mountPoint, location->relativePath);
+  auto created = BackupRunnerFolder::create(plan, *location, std::make_unique<LocalSource>(path), excludedMountPoints);
+  if (!created) {
+    run.errors.errorOccurred(created.error());
+    return false;
+  }
+  BackupRunnerFolder& folder = **created;
+  if (folder.volumeIsExcluded()) {
+    run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
+    return false;
+  }
+  folder.latestBackupRecord = std::move(latest);
+  folder.latestCompleteBackupRecord = std::move(latestComplete);
+  prepared.folders.push_back(*std::move(created));
+  return false;
+}
+
+// Where changes are not known, or don't say enough, the whole folder is read.
+void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFolder& folder) {
+  const std::string& path = folder.realLocalPath();
+  const auto mark = [&](std::string_view reason) {
+    run.changes.addSubtreeRealPath(path);
+    run.log.writeLine(fmt::format("{}: {}; rescanning all folders", path, reason));
+  };
+  const auto& latest = folder.latestCompleteBackupRecord;
+  if (!latest) return mark("No complete backup record found");
+  if (latest->backupPlanJSON.is_null())
+    mark("No backup plan found in latest backup record");
+  else if (!BackupPlan::fromJSON(latest->backupPlanJSON).isEqualToBackupPlan(prepared.plan))
+    mark("Backup plan changed");
+  if (latest->errorCount() > 0) mark("Errors found in latest backup record");
+  run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder.uuid(), path, latest->relativePath());
+}
+
+Result<> openFolders(Run& run, PreparedRun& prepared) {
+  const auto excludedMountPoints = pseudoMountPoints();
+  bool anySkipped = false;
+  for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID)
+    if (!plan.skipDuringBackup) anySkipped |= TRY(openFolder(run, prepared, plan, excludedMountPoints));
+  if (!run.request.backsUp()) return {};
+  if (!run.validates())
+    for (const auto& folder : prepared.folders) markForFullScan(run, prepared, *folder);
+  if (prepared.folders.empty() && !anySkipped) return failure("Nothing to back up.");
+  return {};
+}
+
+}  // namespace
+
+int64_t iterationsBetweenSleeps(const Run& run, const PreparedRun& prepared) {
+  const int64_t percent = prepared.plan.cpuUsage;
+  return percent > 99 ? 0 : static_cast<int64_t>(static_cast<double>(percent) * run.request.cpuUsageFactor);
+}
+
+Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run) {
+  run.progress.phase = RunPhase::starting;
+  auto prepared = std::make_unique<PreparedRun>();
+  prepared->plan = run.request.plan;
+  TRY(openStorageLocation(run, *prepared));
+  if (run.validates()) TRY(clearSetCache(run, *prepared));
+  TRY(updateFolderPlaces(run, *prepared));
+  TRY(openBackupSet(run, *prepared));
+  TRY(storeBackupPlan(run, *prepared));
+  TRY(openIndex(run, *prepared));
+  prepared->expandedPlan = TRY(expandedBackupPlan(run, *prepared));
+  prepared->writer = std::make_unique<BackupSetWriter>(
+      *prepared->slfs, prepared->expandedPlan, prepared->encryptor.get(), prepared->decryptor.get(),
+      prepared->config.blobIdentifierType, *prepared->index, run.validates());
+  TRY(openFolders(run, *prepared));
+  return prepared;
+}
+
+}  // namespace kiv

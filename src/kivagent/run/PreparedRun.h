@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "backupset/format/BackupConfig.h"
+#include "backupset/index/BackupSetDB.h"
+#include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/BlobLocReader.h"
+#include "backupset/write/BackupSetWriter.h"
+#include "kivagent/run/BackupRunnerFolder.h"
+#include "kivagent/run/Run.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// All that a run works with, once it is open. Workers only read these fields.
+struct PreparedRun {
+  BackupPlan plan;          // as saved by now; part of each record
+  BackupPlan expandedPlan;  // the same, with a folder for each drive in place of "all drives"
+  std::unique_ptr<const StorageLocationFS> slfs;
+  std::unique_ptr<const Encryptor> encryptor;  // null for a set that is not encrypted, as the next
+  std::unique_ptr<const Decryptor> decryptor;
+  BackupConfig config;
+  std::unique_ptr<BlobLocReader> blobLocReader;
+  std::unique_ptr<BackupRecordReader> backupRecordReader;
+  std::unique_ptr<BackupSetDB> index;
+  std::unique_ptr<BackupSetWriter> writer;
+  std::vector<std::unique_ptr<BackupRunnerFolder>> folders;
+
+  UploadOptions uploadOptions(DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
+    return {plan.objectLockDays, plan.objectLockUpdateIntervalDays, dtd, opDelegate};
+  }
+};
+
+// How many entries a thread goes through before it sleeps a moment, as the plan's limit on the processor wants; 0 when
+// it never does.
+int64_t iterationsBetweenSleeps(const Run& run, const PreparedRun& prepared);
+
+// Opens the storage location and its backup set, which it makes if it is new, and finds the folders of the plan. What
+// is wrong with a single folder is an error of the run, and the folder is left out.
+Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run);
+
+}  // namespace kiv

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <chrono>
+
+#include "kivagent/activity/ActivityLogger.h"
+#include "kivagent/activity/BackupSetLocks.h"
+#include "kivagent/run/ChangedDirSet.h"
+#include "kivagent/run/FileChangeListener.h"
+#include "kivagent/run/PlanLasts.h"
+#include "kivagent/run/RunControl.h"
+#include "kivagent/run/RunErrors.h"
+#include "kivagent/run/RunHost.h"
+#include "kivagent/run/RunProgress.h"
+#include "kivagent/volumes/VolumeManager.h"
+#include "platform/GroupNameCache.h"
+#include "platform/UserNameCache.h"
+#include "storage/ItemFSRegistry.h"
+
+// How a run is put together:
+//
+//   BackupRunner   its thread, and what the agent sees of it
+//   Run            what all its parts share: control, progress, errors, log
+//   PreparedRun    what prepareRun() opens and reads: storage location, keys, index, writer, folders
+//   backUp()       the workers, which walk the folders, in windows with a checkpoint at the end of each
+//   finishFolder() the record of a folder that is done
+namespace kiv {
+
+// What the agent lends to every run.
+struct RunEnvironment {
+  StorageServices storage;
+  VolumeManager& volumes;
+  FileChangeListener& fileChanges;
+  PlanLastsStore& lasts;
+  BackupSetLocks& locks;
+  ActivityErrorStore& activityErrors;
+  RunServices& services;
+  RunHost& host;
+};
+
+struct RunRequest {
+  enum Mode { kBackup, kValidate, kRetentionOnly, kCleanupOnly };
+
+  BackupPlan plan;
+  StorageLocation storageLocation;
+  Activity activity;  // as the agent has stored it
+  Mode mode = kBackup;
+  bool isRestart = false;       // everything counts as changed
+  double cpuUsageFactor = 0.9;  // the agent's setting
+  std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60);
+
+  bool backsUp() const { return mode == kBackup || mode == kValidate; }
+};
+
+struct Run {
+  Run(RunRequest request, const RunEnvironment& agent)
+      : request(std::move(request)),
+        agent(agent),
+        log(ActivityLogger::kBackup, this->request.plan.planUUID, this->request.activity.createdDate.value_or(now()),
+            this->request.activity.uuid),
+        errors(this->request.plan, this->request.storageLocation, agent.services, agent.activityErrors,
+               this->request.activity.uuid, control, progress, log) {}
+
+  bool validates() const { return progress.validating; }  // known when the session has started
+  int64_t planDbId() const { return request.plan.planDbId.value_or(0); }
+  int64_t storageLocationDbId() const { return request.storageLocation.dbId.value_or(0); }
+
+  const RunRequest request;
+  const RunEnvironment agent;
+  RunControl control;
+  RunProgress progress;
+  ActivityLogger log;
+  RunErrors errors;
+  bool isFirstSessionOfPlan = false;  // on this computer
+  ChangedDirSet changes;              // since the plan's last run; complete before the workers start
+  UserNameCache userNames;
+  GroupNameCache groupNames;
+};
+
+}  // namespace kiv

@@ -1,0 +1,57 @@
+#include "kivagent/run/RunControl.h"
+
+#include "core/base/Sleep.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+void RunControl::stop(const std::string& reason) {
+  LOG_INFO("stop requested; reason={}", reason);
+  {
+    const std::lock_guard lock(mutex_);
+    stopReason_ = reason;
+  }
+  stop_.request_stop();
+}
+
+void RunControl::restart() {
+  restartRequested_ = true;
+  stop("Restarting");
+}
+
+std::optional<std::string> RunControl::stopReason() const {
+  const std::lock_guard lock(mutex_);
+  return stopReason_;
+}
+
+void RunControl::setPauseReason(std::optional<std::string> reason) {
+  const std::lock_guard lock(mutex_);
+  if (reason && !isPaused_) LOG_INFO("paused: {}", *reason);
+  if (!reason && isPaused_) LOG_INFO("resuming from pause");
+  isPaused_ = reason.has_value();
+  pauseReason_ = std::move(reason);
+}
+
+std::optional<std::string> RunControl::pauseReason() const {
+  const std::lock_guard lock(mutex_);
+  return pauseReason_;
+}
+
+bool RunControl::wait(std::chrono::nanoseconds time) const {
+  return sleepUntil(stopToken(), std::chrono::steady_clock::now() + time);
+}
+
+bool RunControl::waitWhilePaused() const {
+  while (isPaused())
+    if (!wait(std::chrono::seconds(1))) return false;
+  return !stopRequested();
+}
+
+Result<> RunControl::opShouldContinue() {
+  if (!stopRequested() && check_)
+    if (const auto checked = check_(); !checked) stop(checked.error().description());
+  if (stopRequested()) return fail(errorDomain, kStopped, stopReason().value_or(""));
+  return {};
+}
+
+}  // namespace kiv

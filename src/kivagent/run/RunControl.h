@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "core/http/DataTransferDelegate.h"
+
+namespace kiv {
+
+// Whether a run goes on: it can be stopped for good, and paused. Handed to every long operation as its OpDelegate.
+// Any thread.
+class RunControl final : public OpDelegate {
+ public:
+  static constexpr std::string_view errorDomain = "BackupRunnerErrorDomain";
+  static constexpr int64_t kStopped = -7;
+
+  // What is checked besides, by whoever asks whether to go on; its error stops the run. Set before the run starts.
+  void setCheck(std::function<Result<>()> check) { check_ = std::move(check); }
+
+  void stop(const std::string& reason);  // a later reason replaces an earlier one
+  void restart();                        // the run stops, and is to be started again
+  bool stopRequested() const { return stop_.stop_requested(); }
+  std::stop_token stopToken() const { return stop_.get_token(); }
+  std::optional<std::string> stopReason() const;
+  bool restartRequested() const { return restartRequested_; }
+
+  void setPauseReason(std::optional<std::string> reason);  // absent: not paused
+  bool isPaused() const { return isPaused_; }
+  std::optional<std::string> pauseReason() const;
+
+  // All waits of a run. False as soon as it is stopped.
+  bool wait(std::chrono::nanoseconds time) const;
+  bool waitWhilePaused() const;
+
+  Result<> opShouldContinue() override;
+
+ private:
+  std::function<Result<>()> check_;
+  std::stop_source stop_;
+  std::atomic<bool> restartRequested_ = false, isPaused_ = false;
+  mutable std::mutex mutex_;  // guards the reasons
+  std::optional<std::string> stopReason_, pauseReason_;
+};
+
+}  // namespace kiv

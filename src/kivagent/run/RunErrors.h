@@ -1,0 +1,49 @@
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <string>
+
+#include "kivagent/activity/ActivityErrorRecorder.h"
+#include "kivagent/activity/ActivityLogger.h"
+#include "kivagent/run/BackupRunnerFolder.h"
+#include "kivagent/run/ErrorRouting.h"
+#include "kivagent/run/RunControl.h"
+#include "kivagent/run/RunHost.h"
+#include "kivagent/run/RunProgress.h"
+
+namespace kiv {
+
+// Every error that a run meets comes here: it is kept, logged or dropped, and may stop the run. Any thread.
+class RunErrors final {
+ public:
+  RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, RunServices& services,
+            ActivityErrorStore& store, const std::string& activityUUID, RunControl& control, RunProgress& progress,
+            ActivityLogger& log);
+
+  // Of the run as a whole.
+  void errorOccurred(const Error& error, ErrorSubject subject = ErrorSubject::run);
+  // Of a folder as a whole, or of an item in it.
+  void errorOccurred(const Error& error, BackupRunnerFolder& folder,
+                     const std::optional<std::string>& relativePath = {}, ErrorSubject subject = ErrorSubject::content);
+
+  uint64_t count() const { return count_; }  // of those kept
+  bool indexIsCorrupt() const { return indexIsCorrupt_; }
+  ActivityErrorRecorder& recorder() { return recorder_; }
+
+ private:
+  void handle(const Error& error, ErrorContext context, BackupRunnerFolder* folder,
+              const std::optional<std::string>& relativePath, bool pathIsDirectory);
+
+  const bool ignoresDatalessFiles_;
+  const StorageLocation& storageLocation_;
+  RunServices& services_;
+  RunControl& control_;
+  RunProgress& progress_;
+  ActivityLogger& log_;
+  ActivityErrorRecorder recorder_;
+  std::atomic<uint64_t> count_ = 0;
+  std::atomic<bool> indexIsCorrupt_ = false, loggedAbort_ = false, wroteDatalessHint_ = false;
+};
+
+}  // namespace kiv

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+
+#include "backupset/format/BackupFolderInfo.h"
+#include "backupset/format/BackupRecord.h"
+#include "model/Activity.h"
+#include "model/BackupPlan.h"
+#include "model/StorageLocation.h"
+
+namespace kiv {
+
+// Whoever started a run. Called from the run's threads, which don't wait for anything done about it.
+class RunHost {
+ public:
+  virtual ~RunHost() = default;
+  virtual void activityChanged(const Activity& activity) = 0;
+  // The last call. The run may be destroyed now, but not by this thread: it belongs to the run.
+  virtual void runFinished(bool restartRequested) = 0;
+};
+
+// What runs ask of the rest of the agent. Any thread.
+class RunServices {
+ public:
+  virtual ~RunServices() = default;
+
+  // Reads the plan again, changes it and saves it, so that no other change is lost. Restarts no run, and a deleted plan
+  // stays deleted. Answers the saved plan.
+  virtual Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) = 0;
+
+  // News for clients, by storage location.
+  virtual void backupRecordWasCreated(int64_t /*storageLocationDbId*/, const BackupRecord&) {}
+  virtual void backupRecordWasDeleted(int64_t /*storageLocationDbId*/, const BackupRecord&) {}
+  virtual void backupFolderWasCreated(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
+                                      const BackupFolderInfo&) {}
+  virtual void backupFolderWasDeleted(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
+                                      const std::string& /*backupFolderUUID*/) {}
+  virtual void fullDiskAccessWasRevoked() {}
+  virtual void computerWasRemovedFromSubscription(const StorageLocation&) {}
+
+  // The maker's services, which only some computers have to do with.
+  virtual bool isCentrallyManaged() { return false; }
+  // The newest readable record of each folder. 401: the computer was removed from the subscription.
+  virtual Result<> uploadKivPremiumStats(const BackupPlan&, uint64_t /*totalStoredSize*/,
+                                         const std::vector<std::shared_ptr<const BackupRecord>>&, OpDelegate&) {
+    return fail("RunServicesErrorDomain", -1, "Premium storage is not available yet");
+  }
+  // Which computer it is, is added there.
+  virtual Result<> saveBackupPlanStats(const Json& /*stats*/) { return {}; }
+};
+
+}  // namespace kiv

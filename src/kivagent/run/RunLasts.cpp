@@ -1,0 +1,76 @@
+#include "kivagent/run/RunLasts.h"
+
+#include <algorithm>
+
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+namespace {
+
+constexpr auto kValidationInterval = std::chrono::days(30);
+constexpr int64_t kHighSeverity = 4;
+
+void change(Run& run, const std::function<void(PlanLasts&)>& change) {
+  if (const auto saved = run.agent.lasts.change(run.planDbId(), change); !saved)
+    LOG_ERROR("failed to save lasts: {}", saved.error());
+}
+
+bool mayValidateByItself(const Run& run) {
+  const std::string& provider = run.request.storageLocation.providerType;
+  return run.request.mode == RunRequest::kBackup &&
+         json::truth(run.request.plan.scheduleJSON, "backUpAndValidate").value_or(true) &&
+         (provider == "folder" || provider == "sftp" || provider == "pcloud");
+}
+
+}  // namespace
+
+void saveSessionStart(Run& run, Date date) {
+  change(run, [&](PlanLasts& lasts) {
+    run.isFirstSessionOfPlan = !lasts.lastSessionStartDate;
+    lasts.lastSessionStartDate = date;
+    if (!run.request.backsUp()) return;
+    auto& lastValidation = lasts.lastBackUpAndValidateSessionStartDate;
+    if (lastValidation && *lastValidation + kValidationInterval <= date && mayValidateByItself(run))
+      run.progress.validating = true;
+    if (!lastValidation || run.validates()) lastValidation = date;
+  });
+}
+
+void saveSessionEnd(Run& run, Date date) {
+  change(run, [&](PlanLasts& lasts) { lasts.lastSessionEndDate = date; });
+}
+
+void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared) {
+  if (prepared.folders.empty()) return;
+  std::optional<Date> date;
+  uint64_t bytes = 0, files = 0;
+  const Date current = now();
+  for (const auto& folder : prepared.folders) {
+    const auto& record = folder->latestCompleteBackupRecord;
+    if (!record) continue;
+    if (record->node) {
+      bytes += record->node->itemSize;
+      files += record->node->containedFilesCount;
+    }
+    if (record->maxErrorSeverity() >= kHighSeverity) continue;
+    const Date counted =
+        folder->noChangesSinceLastCompleteBackupRecord ? current : record->creationDate.value_or(current);
+    date = std::min(date.value_or(counted), counted);
+  }
+  change(run, [&](PlanLasts& lasts) {
+    lasts.lastCompleteSnapshotCreationDate = date;
+    lasts.lastCompleteSnapshotTotalBytes = bytes;
+    lasts.lastCompleteSnapshotTotalFiles = files;
+  });
+}
+
+void saveRetentionOutcome(Run& run, std::string_view outcome, const Error* error) {
+  change(run, [&](PlanLasts& lasts) {
+    lasts.lastRetentionDate = now();
+    lasts.lastRetentionOutcome = outcome;
+    lasts.lastRetentionError = error ? std::optional(error->description()) : std::nullopt;
+    if (outcome == "applied") lasts.lastRetentionAppliedDate = lasts.lastRetentionDate;
+  });
+}
+
+}  // namespace kiv

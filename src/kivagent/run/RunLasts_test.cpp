@@ -1,0 +1,94 @@
+#include "kivagent/run/RunLasts.h"
+
+#include "kivagent/run/LocalSource.h"
+#include "kivagent/run/TestRun.h"
+
+namespace kiv {
+namespace {
+
+using std::chrono::days;
+using std::chrono::seconds;
+
+class RunLasts : public TestRun {
+ protected:
+  BackupRunnerFolder& addFolder(std::optional<Date> date, int64_t severity = 0) {
+    auto created = BackupRunnerFolder::create({}, {.mountPoint = "/", .relativePath = "/"},
+                                              std::make_unique<LocalSource>("/"), {});
+    prepared.folders.push_back(std::move(created).value());
+    if (date)
+      prepared.folders.back()->latestCompleteBackupRecord = std::make_shared<const BackupRecord>(
+          BackupRecord{.isComplete = true,
+                       .creationDate = date,
+                       .backupRecordErrors = std::vector<BackupRecordError>{{.severity = severity}},
+                       .node = std::make_shared<const Node>(Node{.itemSize = 1000, .containedFilesCount = 10})});
+    return *prepared.folders.back();
+  }
+  const Date now_ = dateFromSeconds(static_cast<double>(wholeSecondsSince1970(now())));
+};
+
+TEST_F(RunLasts, ValidateOnceAMonthWhereThatIsCheap) {
+  struct Case {
+    std::string provider;
+    seconds since;
+    Json schedule;
+    RunRequest::Mode mode;
+    bool validates, movesDate;
+  };
+  for (const auto& [provider, since, schedule, mode, validates, movesDate] :
+       std::vector<Case>{{"sftp", days(30), {}, RunRequest::kBackup, true, true},
+                         {"sftp", days(30) - seconds(1), {}, RunRequest::kBackup, false, false},
+                         {"aws", days(60), {}, RunRequest::kBackup, false, false},
+                         {"folder", days(60), {{"backUpAndValidate", false}}, RunRequest::kBackup, false, false},
+                         {"aws", days(1), {}, RunRequest::kValidate, true, true},
+                         {"folder", days(60), {}, RunRequest::kCleanupOnly, false, false}}) {
+    SCOPED_TRACE(provider);
+    request.storageLocation.providerType = provider;
+    request.plan.scheduleJSON = schedule;
+    request.mode = mode;
+    kiv::Run run(request, this->run().agent);
+    run.progress.validating = mode == RunRequest::kValidate;
+    ASSERT_TRUE(lastsStore.change(
+        run.planDbId(), [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = now_ - since; }));
+    saveSessionStart(run, now_);
+    EXPECT_EQ(run.validates(), validates);
+    EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, movesDate ? now_ : now_ - since);
+    EXPECT_EQ(lasts().lastSessionStartDate, now_);
+  }
+}
+
+TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {
+  auto& run = this->run();
+  saveSessionStart(run, now_);
+  EXPECT_TRUE(run.isFirstSessionOfPlan);
+  EXPECT_FALSE(run.validates());
+  EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, now_);
+  saveSessionStart(run, now_);
+  EXPECT_FALSE(run.isFirstSessionOfPlan);
+
+  addFolder(now_ - days(3), 4);  // counts only for the totals
+  addFolder({});
+  saveLastCompleteBackupStats(run, prepared);
+  EXPECT_EQ(lasts().lastCompleteSnapshotCreationDate, std::nullopt);
+  addFolder(now_ - days(1));
+  addFolder(now_ - days(2)).noChangesSinceLastCompleteBackupRecord = true;
+  saveLastCompleteBackupStats(run, prepared);
+  EXPECT_EQ(lasts().lastCompleteSnapshotCreationDate, now_ - days(1));
+  EXPECT_EQ(lasts().lastCompleteSnapshotTotalBytes, 3000u);
+  EXPECT_EQ(lasts().lastCompleteSnapshotTotalFiles, 30u);
+  prepared.folders.clear();
+  saveLastCompleteBackupStats(run, prepared);
+  EXPECT_EQ(lasts().lastCompleteSnapshotTotalFiles, 30u);
+
+  saveRetentionOutcome(run, "applied");
+  const auto applied = lasts().lastRetentionAppliedDate;
+  EXPECT_TRUE(applied);
+  const Error error("Test", 1, "no listing");
+  saveRetentionOutcome(run, "failed", &error);
+  EXPECT_EQ(lasts().lastRetentionError, "no listing");
+  EXPECT_EQ(lasts().lastRetentionAppliedDate, applied);
+  saveRetentionOutcome(run, "keepAll");
+  EXPECT_EQ(lasts().lastRetentionError, std::nullopt);
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "kivagent/run/Run.h"
+
+namespace kiv {
+
+// Sends the e-mail that the plan wants after a run: after each, or after one with errors. The activity is the run's
+// last one.
+void sendReport(Run& run, const Activity& activity, Date startDate, Date endDate, bool hadErrors);
+
+}  // namespace kiv

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "kivagent/run/PreparedRun.h"
+
+// What a run hands to the maker's services, where they have to do with it. Failures are errors of the run.
+namespace kiv {
+
+// Tells how much the backup set holds now: for a premium storage location, and for a centrally managed computer.
+void uploadStats(Run& run, const PreparedRun& prepared);
+
+// The management reads the activity log in the backup set. The line about the outcome is only in the local one.
+void saveActivityLogForManagement(Run& run, const PreparedRun& prepared);
+
+}  // namespace kiv

@@ -1,0 +1,134 @@
+#include "kivagent/run/SourceVolumes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+#include "kivagent/run/BackupSetFiles.h"
+#include "platform/FileStatus.h"
+
+namespace kiv {
+
+BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes) {
+  if (folder.allDrives) return folder;
+  if (folder.useDiskIdentifier) {
+    const auto volume = volumes.volumeForDiskIdentifier(folder.diskIdentifier.value_or(""));
+    if (!volume || volume->mountPoint == folder.localMountPoint) return folder;
+    LOG_INFO("volume mount point changed from {} to {}", folder.localMountPoint.value_or(""), volume->mountPoint);
+    folder.localMountPoint = volume->mountPoint;
+    folder.localPath = stringByAppendingPathComponent(volume->mountPoint, folder.relativePath.value_or(""));
+    return folder;
+  }
+
+  const std::string path = folder.localPath.value_or("");
+  if (path.empty() || path.starts_with("//")) return folder;
+  const auto volume = volumes.volumeForPath(path);
+  if (!volume) {
+    LOG_WARN("can't reconcile bfp identity for {}: {}", path, volume.error());
+    return folder;
+  }
+  // A volume that isn't mounted leaves its folder on this one.
+  if (volume->mountPoint == "/") return folder;
+  folder.localMountPoint = volume->mountPoint;
+  folder.diskIdentifier = volume->diskIdentifier;
+  folder.relativePath = path.substr(std::min(path.size(), volume->mountPoint.size()));
+  return folder;
+}
+
+DriveChoice choiceOfDrive(const BackupFolderPlan& allDrives, const Volume& volume, const StorageLocation& location) {
+  const auto isExcluded = [&](const Json& drive) {
+    return json::text(drive, "diskIdentifier") == volume.diskIdentifier;
+  };
+  if (std::ranges::any_of(allDrives.excludedDrives, isExcluded)) return DriveChoice::excludedByPlan;
+  if (location.providerType == "folder" && location.path == volume.diskIdentifier + ":/")
+    return DriveChoice::holdsBackups;
+  const bool isOurs = volume.mountPoint.starts_with(KivAgentConstants::shared().applicationSupportDir);
+  if (volume.dontBrowse || volume.mountPoint.empty() || volume.isSMB() || volume.isAFP() || isOurs)
+    return DriveChoice::unsuitable;
+  return DriveChoice::included;
+}
+
+namespace {
+
+std::vector<Volume> drivesOf(Run& run, const BackupFolderPlan& allDrives) {
+  std::vector<Volume> drives;
+  for (Volume& volume : run.agent.volumes.mountedVolumes()) {
+    switch (choiceOfDrive(allDrives, volume, run.request.storageLocation)) {
+      case DriveChoice::excludedByPlan:
+        run.log.writeLine("Not backing up volume because the plan excludes it: " + volume.volumeName);
+        break;
+      case DriveChoice::holdsBackups:
+        run.log.writeLine(
+            fmt::format("Not including storage-location volume {} in all-drives backup", volume.volumeName));
+        break;
+      case DriveChoice::unsuitable:
+        break;
+      case DriveChoice::included:
+        if (const auto status = FileStatus::ofPath(volume.mountPoint); status)
+          drives.push_back(std::move(volume));
+        else
+          LOG_ERROR("skipping volume {}: {}", volume.volumeName, status.error());
+    }
+  }
+  return drives;
+}
+
+}  // namespace
+
+Result<std::vector<BackupFolderInfo>> driveFoldersInSet(Run& run, const PreparedRun& prepared) {
+  std::vector<BackupFolderInfo> folders;
+  const auto uuids = prepared.backupRecordReader->backupFolderUUIDs(&run.control);
+  if (!uuids && uuids.error().isNotFound()) return folders;
+  if (!uuids) return fail(uuids.error());
+  for (const std::string& uuid : *uuids) {
+    const std::string path = BackupSetPaths(prepared.plan.planUUID).backupFolderInfo(uuid);
+    auto content = prepared.slfs->contentsOfFileAtRelativePath(path, nullptr, &run.control);
+    if (!content && content.error().isNotFound()) continue;
+    if (!content) return fail(content.error());
+    const Bytes bytes = TRY(decryptSetFile(prepared, *std::move(content)));
+    const auto json = json::parse(bytes);
+    if (!json)
+      return fail(json.error().errorWithModifiedDescription(fmt::format("{}: {}", path, json.error().description())));
+    auto info = BackupFolderInfo::fromJSON(*json);
+    if (info.localMountPoint && info.localMountPoint == info.localPath && info.diskIdentifier)
+      folders.push_back(std::move(info));
+  }
+  std::ranges::sort(folders, {}, &BackupFolderInfo::uuid);
+  return folders;
+}
+
+Result<BackupPlan> expandedBackupPlan(Run& run, const PreparedRun& prepared) {
+  BackupPlan plan = prepared.plan;
+  auto& folders = plan.backupFolderPlansByUUID;
+  const auto found = std::ranges::find_if(folders, [](const auto& entry) { return entry.second.allDrives; });
+  if (found == folders.end()) return plan;
+  if (folders.size() > 1)
+    return fail(RunControl::errorDomain, -1, "invalid backup plan: all-drives selected plus additional folders");
+
+  run.log.writeLine("Backing up all drives (except excluded items)");
+  const BackupFolderPlan allDrives = found->second;
+  const auto stored = TRY(driveFoldersInSet(run, prepared));
+  folders.clear();
+  for (const Volume& volume : drivesOf(run, allDrives)) {
+    const auto known = std::ranges::find_if(stored, [&](const BackupFolderInfo& info) {
+      return info.diskIdentifier == volume.diskIdentifier &&
+             info.storageClass == allDrives.blobStorageClass.value_or("STANDARD");
+    });
+    BackupFolderPlan folder = allDrives;
+    folder.allDrives = false;
+    folder.useDiskIdentifier = true;
+    folder.backupFolderUUID = known == stored.end() ? stringWithRandomUUID() : known->uuid;
+    folder.name = folder.volumeName = volume.volumeName;
+    folder.localPath = folder.localMountPoint = volume.mountPoint;
+    folder.diskIdentifier = volume.diskIdentifier;
+    folder.relativePath = "/";
+    folders.emplace(folder.backupFolderUUID, std::move(folder));
+  }
+  return plan;
+}
+
+}  // namespace kiv

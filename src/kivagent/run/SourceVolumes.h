@@ -1,0 +1,23 @@
+#pragma once
+
+#include "kivagent/run/PreparedRun.h"
+#include "storage/VolumeLookup.h"
+
+// Where the folders of a plan are, as volumes come, go and get mounted elsewhere.
+namespace kiv {
+
+// The folder with its place as it is now. One on a volume that isn't there, or on a network share, stays as it is.
+BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes);
+
+// Whether a folder plan that stands for all drives includes this one.
+enum class DriveChoice { included, excludedByPlan, holdsBackups, unsuitable };
+DriveChoice choiceOfDrive(const BackupFolderPlan& allDrives, const Volume& volume, const StorageLocation& location);
+
+// The folders of the backup set that are whole drives, also of those that aren't there now. By UUID.
+Result<std::vector<BackupFolderInfo>> driveFoldersInSet(Run& run, const PreparedRun& prepared);
+
+// The plan as it is carried out: with a folder for each drive in place of "all drives". A drive keeps the folder that
+// it has in the backup set.
+Result<BackupPlan> expandedBackupPlan(Run& run, const PreparedRun& prepared);
+
+}  // namespace kiv

@@ -1,0 +1,237 @@
+#include "kivagent/run/TreeBackupItem.h"
+
+#include <algorithm>
+
+#include "core/base/Utf8.h"
+#include "kivagent/run/BackupItemWorker.h"
+
+namespace kiv {
+namespace {
+
+constexpr uint32_t kDataless = 0x40000000;  // flag of a file whose contents are only in the cloud
+constexpr int32_t kMaterialize = 2;         // the plan's option to read such files
+
+std::shared_ptr<const Node> notDeleted(std::shared_ptr<const Node> node) {
+  if (!node || !node->deleted) return node;
+  return std::make_shared<const Node>(node->copyWithDeleted(false));
+}
+
+std::string join(const std::string& directory, const std::string& name) {
+  return directory == "/" ? "/" + name : directory + "/" + name;
+}
+
+}  // namespace
+
+std::string TreeBackupItem::relativePath() const {
+  return parent_ ? parent_->relativePathOfEntry(index_) : "/";
+}
+
+std::string TreeBackupItem::relativePathOfEntry(size_t index) const {
+  std::vector<const std::string*> names{&entries_[index].name};
+  for (const TreeBackupItem* item = this; item->parent_; item = item->parent_)
+    names.push_back(&item->parent_->entries_[item->index_].name);
+  std::string path;
+  for (auto name = names.rbegin(); name != names.rend(); ++name) path.append("/").append(**name);
+  return path;
+}
+
+// --- Downwards ---
+
+void TreeBackupItem::process(BackupItemWorker& worker) {
+  Run& run = worker.runState();
+  if (!worker.pass().freeSpace.isEnoughFor(folder_)) return finish(worker, folder_, parent_, index_, latestNode_);
+
+  const std::string path = relativePath();
+  loadTrees(worker, path);
+  if (latestCompleteTree_ && !run.validates() && !run.changes.realPathIsChanged(folder_.realLocalPath(path))) {
+    LOG_DEBUG("{} is not changed; reusing previous backup data", path);
+    return finish(worker, folder_, parent_, index_, notDeleted(latestCompleteNode_));
+  }
+
+  auto work = list(worker, path);
+  // A folder that can't be read is not an empty one: its last record stays the newest.
+  if (!work && !parent_) return finish(worker, folder_, nullptr, 0, nullptr);
+  if (run.request.plan.keepDeletedFiles) keepDeletedEntries();
+  isListed_ = true;
+  if (!work || work->empty()) return finish(worker, folder_, parent_, index_, makeFinishedNode(worker));
+  unfinished_ = work->size();
+  // From here on the entries may bring this object to its end at any moment.
+  worker.pass().stack.push(*std::move(work));
+}
+
+void TreeBackupItem::loadTrees(BackupItemWorker& worker, const std::string& path) {
+  if (latestNode_ && latestNode_->isTree()) {
+    if (auto tree = worker.tree(*latestNode_)) {
+      latestTree_ = *std::move(tree);
+    } else {
+      worker.runState().log.writeLine(
+          fmt::format("Unable to read previous backup's directory data; backing up as new: {} ({})",
+                      folder_.realLocalPath(path), tree.error().description()));
+      latestNode_ = nullptr;
+    }
+  }
+  if (!latestCompleteNode_ || !latestCompleteNode_->isTree()) return;
+  if (latestTree_ && latestNode_->treeBlobLoc == latestCompleteNode_->treeBlobLoc) {
+    latestCompleteTree_ = latestTree_;
+  } else if (auto tree = worker.tree(*latestCompleteNode_)) {
+    latestCompleteTree_ = *std::move(tree);
+  } else {
+    LOG_ERROR("error loading latest complete tree: {}", tree.error());
+    latestCompleteNode_ = nullptr;
+  }
+}
+
+std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worker, const std::string& path) {
+  Run& run = worker.runState();
+  if (latestNode_) node_ = *latestNode_;
+  node_.deleted = false;
+
+  std::unique_ptr<Source::Directory> directory;
+  std::vector<std::string> names;
+  const auto listed = worker.retryingTimeouts(path, [&]() -> Result<> {
+    directory = TRY(folder_.source().openDirectory(path));
+    names = TRY(directory->names());
+    return {};
+  });
+  if (!listed) {
+    run.errors.errorOccurred(listed.error(), folder_, path);
+    if (const auto status = folder_.source().status(path)) worker.describe(node_, *status);
+    return std::nullopt;
+  }
+  worker.describe(node_, directory->status());
+  if (const auto put = worker.putAttributes(node_, directory->attributes(), folder_, path); !put)
+    run.errors.errorOccurred(put.error(), folder_, path);
+
+  std::ranges::sort(names);
+  Work work;
+  entries_.reserve(names.size());
+  for (std::string& name : names) {
+    if (folder_.itemIsExcluded(path, name)) continue;
+    const auto status = directory->statusOf(name);
+    if (!status) {
+      if (!status.error().isNotFound()) run.errors.errorOccurred(status.error(), folder_, join(path, name));
+    } else if (isWanted(worker, path, name, *status, directory->status())) {
+      addEntry(std::move(name), *status, work);
+    }
+  }
+  return work;
+}
+
+bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& path, const std::string& name,
+                              const FileStatus& status, const FileStatus& own) const {
+  Run& run = worker.runState();
+  // There is no place for it in a tree, and it must not cost the directory its other entries.
+  if (!isUTF8(name)) {
+    run.errors.errorOccurred(Error("TreeBackupItemErrorDomain", -1, "The file name is not UTF-8"), folder_,
+                             join(path, name));
+    return false;
+  }
+  if ((status.flags & kDataless) && !status.isDirectory() && run.request.plan.datalessFilesOption != kMaterialize) {
+    run.errors.errorOccurred(Error(kPosixErrorDomain, posix::kEDEADLK,
+                                   "Unable to materialize dataless file: Cloud file contents not present on disk"),
+                             folder_, join(path, name));
+    return false;
+  }
+  if (folder_.plan().useDiskIdentifier && !status.isOnMountOf(own)) {
+    run.log.writeLine(
+        fmt::format("Skipping item that is on a different device because 'track by disk identifier' is enabled: {}",
+                    folder_.realLocalPath(join(path, name))));
+    return false;
+  }
+  return true;
+}
+
+void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& work) {
+  const size_t index = entries_.size();
+  auto latest = latestTree_ ? notDeleted(latestTree_->childNodeWithName(name)) : nullptr;
+  entries_.push_back({.name = std::move(name), .node = latest});
+  if (!status.isDirectory()) {
+    work.push_back(NodeBackupItem(folder_, this, index, status));
+    return;
+  }
+  auto latestComplete = latestCompleteTree_ ? latestCompleteTree_->childNodeWithName(entries_[index].name) : nullptr;
+  // Another directory has taken its place, and what changed in that one before the move is not known.
+  if (latestComplete && latestComplete->mac_st_ino && latestComplete->mac_st_ino != status.ino)
+    latestComplete = nullptr;
+  entries_[index].directory =
+      std::make_unique<TreeBackupItem>(folder_, this, index, std::move(latest), std::move(latestComplete));
+  work.push_back(entries_[index].directory.get());
+}
+
+void TreeBackupItem::keepDeletedEntries() {
+  if (!latestTree_) return;
+  const size_t count = entries_.size();
+  const auto isPresent = [&](const std::string& name) {
+    return std::ranges::binary_search(entries_.begin(), entries_.begin() + static_cast<ptrdiff_t>(count), name, {},
+                                      &Entry::name);
+  };
+  for (const auto& [name, node] : latestTree_->children())
+    if (!isPresent(name))
+      entries_.push_back(
+          {.name = name, .node = node->deleted ? node : std::make_shared<const Node>(node->copyWithDeleted(true))});
+}
+
+// --- Upwards ---
+
+void TreeBackupItem::finish(BackupItemWorker& worker, BackupRunnerFolder& folder, TreeBackupItem* directory,
+                            size_t index, std::shared_ptr<const Node> node) {
+  while (directory) {
+    Entry& entry = directory->entries_[index];
+    entry.node = std::move(node);
+    entry.directory.reset();
+    if (directory->unfinished_.fetch_sub(1) != 1) return;
+    node = directory->makeFinishedNode(worker);
+    index = directory->index_;
+    directory = directory->parent_;
+  }
+  worker.pass().folderDidFinish(folder, std::move(node));
+}
+
+std::shared_ptr<const Node> TreeBackupItem::makeFinishedNode(BackupItemWorker& worker) const {
+  auto node = makeNode(worker, {});
+  if (node) return *std::move(node);
+  worker.runState().errors.errorOccurred(
+      node.error().errorWithModifiedDescription("Error saving directory metadata: " + node.error().description()),
+      folder_, relativePath());
+  return nullptr;
+}
+
+Result<std::shared_ptr<const Node>> TreeBackupItem::makeNode(BackupItemWorker& worker,
+                                                             const InProgressNodes& inProgress) const {
+  std::vector<Tree::Child> children;
+  children.reserve(entries_.size());
+  for (const Entry& entry : entries_) {
+    const auto found = inProgress.find(entry.directory.get());
+    const auto& node = found == inProgress.end() ? entry.node : found->second;
+    if (node) children.push_back({entry.name, node});
+  }
+  const Tree tree(std::move(children));
+
+  Node node = node_;
+  const auto isSame = [](const Tree::Child& a, const Tree::Child& b) { return a.node == b.node && a.name == b.name; };
+  // Entries that did not change have the very same nodes.
+  if (!latestTree_ || latestTree_->version() != Tree::kCurrentVersion || worker.runState().validates() ||
+      !std::ranges::equal(tree.children(), latestTree_->children(), isSame))
+    node.treeBlobLoc = TRY(worker.putTree(tree, folder_));
+  else
+    node.treeBlobLoc = latestNode_->treeBlobLoc;
+  node.itemSize = tree.itemSize();
+  node.containedFilesCount = tree.containedFilesCount();
+  if (latestNode_ && node.describesSameItemAs(*latestNode_)) return latestNode_;
+  return std::make_shared<const Node>(std::move(node));
+}
+
+Result<std::shared_ptr<const Node>> TreeBackupItem::makeInProgressNode(BackupItemWorker& worker) const {
+  if (!isListed_) return nullptr;
+  // Directories can be thousands deep: no recursion. The inner ones stand behind the outer ones.
+  std::vector<const TreeBackupItem*> items{this};
+  for (size_t i = 0; i < items.size(); ++i)
+    for (const Entry& entry : items[i]->entries_)
+      if (entry.directory && entry.directory->isListed_) items.push_back(entry.directory.get());
+
+  InProgressNodes nodes;
+  for (auto item = items.rbegin(); item != items.rend(); ++item) nodes[*item] = TRY((*item)->makeNode(worker, nodes));
+  return nodes[this];
+}
+
+}  // namespace kiv

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <variant>
+#include <vector>
+
+#include "backupset/format/Tree.h"
+#include "kivagent/run/BackupRunnerFolder.h"
+#include "kivagent/run/NodeBackupItem.h"
+
+namespace kiv {
+
+class BackupItemWorker;
+
+// One directory on its way through a backup: first unread, then waiting for its entries, then a node. It owns the
+// directories in it that are not done. One worker lists it; any worker may bring an entry's node, each to its own
+// place, and whoever brings the last one makes the directory's node. So there is no lock.
+class TreeBackupItem final {
+ public:
+  // The nodes are those of the latest record and of the latest complete one; null when they have none.
+  TreeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* parent, size_t index,
+                 std::shared_ptr<const Node> latestNode, std::shared_ptr<const Node> latestCompleteNode)
+      : folder_(folder),
+        parent_(parent),
+        index_(index),
+        latestNode_(std::move(latestNode)),
+        latestCompleteNode_(std::move(latestCompleteNode)) {}
+
+  // Takes the whole directory over if nothing in it changed, else lists it and pushes its entries as new work.
+  void process(BackupItemWorker& worker);
+
+  // An entry is done; without a node it is left out. Goes on upwards as long as that was the last one.
+  static void finish(BackupItemWorker& worker, BackupRunnerFolder& folder, TreeBackupItem* directory, size_t index,
+                     std::shared_ptr<const Node> node);
+
+  std::string relativePath() const;
+  std::string relativePathOfEntry(size_t index) const;
+  // Until the entry is done, that of the latest record.
+  const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
+
+  // What there is by now of the directory and all below it; null before it was listed. Only while no worker runs.
+  Result<std::shared_ptr<const Node>> makeInProgressNode(BackupItemWorker& worker) const;
+
+ private:
+  struct Entry {
+    std::string name;
+    std::shared_ptr<const Node> node;
+    std::unique_ptr<TreeBackupItem> directory;  // one that is not done
+  };
+  using Work = std::vector<std::variant<TreeBackupItem*, NodeBackupItem>>;
+  using InProgressNodes = std::unordered_map<const TreeBackupItem*, std::shared_ptr<const Node>>;
+
+  void loadTrees(BackupItemWorker& worker, const std::string& path);
+  std::optional<Work> list(BackupItemWorker& worker, const std::string& path);  // nothing when it can't be read
+  bool isWanted(BackupItemWorker& worker, const std::string& path, const std::string& name, const FileStatus& status,
+                const FileStatus& own) const;
+  void addEntry(std::string name, const FileStatus& status, Work& work);
+  void keepDeletedEntries();
+
+  std::shared_ptr<const Node> makeFinishedNode(BackupItemWorker& worker) const;
+  Result<std::shared_ptr<const Node>> makeNode(BackupItemWorker& worker, const InProgressNodes& inProgress) const;
+
+  BackupRunnerFolder& folder_;
+  TreeBackupItem* const parent_;
+  const size_t index_;  // in the parent
+  std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
+  std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
+
+  Node node_;  // all but the tree
+  std::vector<Entry> entries_;
+  std::atomic<size_t> unfinished_ = 0;
+  bool isListed_ = false;
+};
+
+}  // namespace kiv

@@ -1,0 +1,72 @@
+#include "kivagent/upkeep/BackupDeleter.h"
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/CachedFile.h"
+#include "core/base/Text.h"
+#include "kivagent/upkeep/InParallel.h"
+
+namespace kiv {
+namespace {
+
+// What is gone already is as good as deleted.
+Result<> unlessGone(Result<> result) {
+  if (!result && result.error().isNotFound()) return {};
+  return result;
+}
+
+Result<ItemsByName> itemsIn(const StorageLocationFS& slfs, const std::string& directory, OpDelegate* opDelegate) {
+  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
+  if (!items && items.error().isNotFound()) return ItemsByName();
+  return items;
+}
+
+}  // namespace
+
+Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
+  const BackupSetPaths paths(request_.backupSetUUID);
+  ItemsByName items = TRY(itemsIn(slfs, paths.directory(), &job_));
+  if (items.erase(lastPathComponent(paths.backupConfig())))
+    TRY(unlessGone(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_)));
+
+  for (const auto& [name, item] : items) {
+    TRY(job_.opShouldContinue());
+    const std::string path = stringByAppendingPathComponent(paths.directory(), name);
+    const auto removed = item.isDirectory ? removeDirectory(slfs, path) : removeFile(slfs, path, item);
+    if (!removed) errorOccurred(removed.error());
+  }
+  TRY(job_.opShouldContinue());
+  if (const auto removed = unlessGone(slfs.removeDirectoryAtRelativePath(paths.directory(), &job_)); !removed)
+    errorOccurred(removed.error());
+  const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(request_.storageLocation.dbId.value_or(0),
+                                                                        request_.backupSetUUID);
+  if (!removed) errorOccurred(removed.error());
+  if (request_.storageLocation.providerType == "kivpremium")
+    return fail(errorDomain, -1, "Error deleting backup plan from service: this version can't do that yet");
+  return {};
+}
+
+Result<> BackupDeleter::removeFile(const StorageLocationFS& slfs, const std::string& relativePath, const Item& item) {
+  TRY(job_.opShouldContinue());
+  TRY(unlessGone(slfs.removeFileAtRelativePath(relativePath, item.versionIds, &job_)));
+  bytes_ += item.fileSize;
+  ++files_;
+  return {};
+}
+
+Result<> BackupDeleter::removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
+  ItemsByName files = TRY(itemsIn(slfs, relativePath, &job_));
+  for (auto item = files.begin(); item != files.end();) {
+    if (!item->second.isDirectory) {
+      ++item;
+      continue;
+    }
+    TRY(removeDirectory(slfs, stringByAppendingPathComponent(relativePath, item->first)));
+    item = files.erase(item);
+  }
+  TRY(inParallel(files, [&](const auto& file) {
+    return removeFile(slfs, stringByAppendingPathComponent(relativePath, file.first), file.second);
+  }));
+  return unlessGone(slfs.removeDirectoryAtRelativePath(relativePath, &job_));
+}
+
+}  // namespace kiv

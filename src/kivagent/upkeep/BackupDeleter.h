@@ -1,0 +1,22 @@
+#pragma once
+
+#include "kivagent/upkeep/BackupSetJob.h"
+
+namespace kiv {
+
+// Deletes a whole backup set, and what this computer keeps of it. Its configuration goes first, so that what is left
+// by a deletion that breaks off doesn't look like a set.
+class BackupDeleter final : public BackupSetJob {
+ public:
+  static constexpr std::string_view errorDomain = "BackupDeleterErrorDomain";
+
+  BackupDeleter(BackupSetJobRequest request, const BackupSetJobServices& services)
+      : BackupSetJob({"Delete", "delete", "Deleting", "Deleting"}, errorDomain, std::move(request), services) {}
+
+ private:
+  Result<> work(const StorageLocationFS& slfs) override;
+  Result<> removeFile(const StorageLocationFS& slfs, const std::string& relativePath, const Item& item);
+  Result<> removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath);
+};
+
+}  // namespace kiv

@@ -1,0 +1,121 @@
+#include "kivagent/upkeep/BackupRecordThinner.h"
+
+#include <algorithm>
+
+#include "core/base/LocalFormats.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/upkeep/Retention.h"
+#include "model/Calendar.h"
+
+namespace kiv {
+
+using std::chrono::seconds;
+
+Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDelegate) {
+  std::optional<Error> firstError;
+  for (const std::string& uuid : folderUUIDs_) {
+    const auto folder = plan_.backupFolderPlansByUUID.find(uuid);
+    if (folder == plan_.backupFolderPlansByUUID.end()) continue;
+    const std::string path = folder->second.localPath.value_or("");
+    if (folder->second.skipDuringBackup) {
+      LOG_INFO("not thinning backup records for 'archived' folder {} ({})", uuid, path);
+      continue;
+    }
+    LOG_INFO("thinning backup records for folder {} ({})", uuid, path);
+    const auto thinned = thinFolder(folder->second, date, opDelegate);
+    if (thinned) continue;
+    TRY(shouldContinue(opDelegate));
+    LOG_ERROR("error thinning backup records for folder {}: {}", uuid, thinned.error());
+    if (!firstError) firstError = thinned.error();
+  }
+
+  if (deletedRecords_) {
+    const int64_t iterationsBetweenSleeps = plan_.cpuUsage > 99 ? 0 : plan_.cpuUsage * 9 / 100;
+    const auto removed =
+        environment_.writer.deleteUnreferencedData(false, environment_.writeLine, opDelegate, iterationsBetweenSleeps);
+    if (removed)
+      deletedRecords_ = false;
+    else if (!firstError)
+      firstError = removed.error();
+  }
+  if (firstError) return fail(*firstError);
+  return {};
+}
+
+// All that can be thinned, or that must be known for it.
+Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::reverseChronoRecords(
+    const std::string& backupFolderUUID, OpDelegate* opDelegate) {
+  std::vector<const Record*> records;
+  const auto paths =
+      TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true));
+  for (const std::string& path : paths) {
+    auto known = records_.find(path);
+    if (known == records_.end()) {
+      const auto read = environment_.reader.backupRecordWithRelativePath(path, false, opDelegate);
+      if (!read && read.error().isNotFound()) {
+        // Deleted by another computer, or half deleted. It can't stand for others that are there.
+        LOG_WARN("backup record {} is not at the storage location", path);
+        continue;
+      }
+      const BackupRecord record = TRY(read);
+      known = records_
+                  .emplace(path, Record{path, record.creationDate.value_or(Date()), record.isComplete,
+                                        record.archived || !record.creationDate, record.objectLockRetainUntilDate()})
+                  .first;
+    }
+    records.push_back(&known->second);
+  }
+  std::ranges::stable_sort(records, std::greater(), &Record::created);
+  return records;
+}
+
+Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate) {
+  const std::string& uuid = folder.backupFolderUUID;
+  const auto writeLine = [&](const std::string& text) {
+    environment_.writeLine(fmt::format("Retention: {}: {}", folder.name.value_or(""), text));
+  };
+  auto records = TRY(reverseChronoRecords(uuid, opDelegate));
+  if (records.empty()) return {};
+  const Date current = now();
+  // The clock may have been set back, and all records since would be deleted as not yet made.
+  if (records.front()->created > current + std::chrono::days(1)) {
+    writeLine(fmt::format("Skipped, because the newest backup record is of {}, which is still to come.",
+                          localText(records.front()->created)));
+    return {};
+  }
+  const auto newestComplete = std::ranges::find(records, true, &Record::isComplete);
+  const Record* const alwaysKept = newestComplete == records.end() ? nullptr : *newestComplete;
+  std::erase_if(records, [&](const Record* record) {
+    return record->archived || (record->lockedUntil && *record->lockedUntil > current);
+  });
+  if (records.empty()) return {};
+
+  std::vector<std::chrono::sys_seconds> dates;
+  for (const Record* record : records) dates.push_back(floor<seconds>(record->created));
+  const auto date = floor<seconds>(asOf);
+  const seconds utcOffset = Calendar::localTime(date).time_since_epoch() - date.time_since_epoch();
+  const Retention retention{plan_.retainHours, plan_.retainDays, plan_.retainWeeks, plan_.retainMonths};
+  const std::vector<bool> kept = retention.keep(dates, date, utcOffset);
+
+  size_t deletedCount = 0;
+  for (size_t i = 0; i < records.size(); ++i) {
+    const Record& record = *records[i];
+    if (kept[i] || &record == alwaysKept) continue;
+    if (environment_.recordsInUse.contains({environment_.storageLocationDbId, plan_.planUUID, record.relativePath})) {
+      LOG_INFO("not deleting backup record {}: a restore needs it", record.relativePath);
+      continue;
+    }
+    TRY(shouldContinue(opDelegate));
+    LOG_INFO("deleting backup record {}", localText(record.created));
+    if (!TRY(environment_.writer.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) continue;
+    ++deletedCount;
+    deletedRecords_ = true;
+    if (environment_.recordWasDeleted) environment_.recordWasDeleted(uuid, record.created);
+  }
+  writeLine(deletedCount == 0 ? "Did not modify backup record list."
+                              : fmt::format("Condensed backup record list from {} to {} backup record(s)",
+                                            records.size(), records.size() - deletedCount));
+  return {};
+}
+
+}  // namespace kiv

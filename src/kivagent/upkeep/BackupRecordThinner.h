@@ -1,0 +1,63 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "backupset/read/BackupRecordReader.h"
+#include "backupset/write/BackupSetWriter.h"
+#include "kivagent/activity/RecordsInUse.h"
+#include "model/BackupPlan.h"
+
+namespace kiv {
+
+// Applies the retention rules of a plan: deletes the backup records that they don't keep, and then the data that nobody
+// needs any more. Archived and locked records take no part; the newest complete one of a folder always stays, and so do
+// those that a restore reads.
+//
+// Belongs to a job that has the backup set for itself, and works on its thread. Reads each record once, however often
+// it is called.
+class BackupRecordThinner final {
+ public:
+  using RecordWasDeleted = std::function<void(const std::string& backupFolderUUID, Date created)>;
+  struct Environment {
+    const BackupRecordReader& reader;
+    BackupSetWriter& writer;
+    BackupSetIndex& index;
+    const RecordsInUse& recordsInUse;
+    int64_t storageLocationDbId = 0;
+    BackupSetWriter::WriteLine writeLine;    // into the job's activity log
+    RecordWasDeleted recordWasDeleted = {};  // may be absent
+  };
+  // Folders that the plan doesn't have, or only keeps, are left alone.
+  BackupRecordThinner(BackupPlan plan, std::vector<std::string> storedBackupFolderUUIDs, Environment environment)
+      : plan_(std::move(plan)),
+        folderUUIDs_(std::move(storedBackupFolderUUIDs)),
+        environment_(std::move(environment)) {}
+
+  // As if it were then, which may be in the future. A folder that fails doesn't keep the others from being thinned; the
+  // first error is the answer.
+  Result<> thinBackupRecordsAsOf(Date date, OpDelegate* opDelegate);
+  Result<> thinBackupRecords(OpDelegate* opDelegate) { return thinBackupRecordsAsOf(now(), opDelegate); }
+
+ private:
+  struct Record {
+    std::string relativePath;
+    Date created;
+    bool isComplete = false;
+    bool archived = false;
+    std::optional<Date> lockedUntil;
+  };
+  Result<> thinFolder(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate);
+  Result<std::vector<const Record*>> reverseChronoRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate);
+
+  const BackupPlan plan_;
+  const std::vector<std::string> folderUUIDs_;
+  const Environment environment_;
+  std::unordered_map<std::string, Record> records_;  // all that were read, by path
+  bool deletedRecords_ = false;                      // and not yet what only they needed
+};
+
+}  // namespace kiv

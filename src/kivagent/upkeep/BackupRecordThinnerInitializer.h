@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory>
+
+#include "backupset/index/BackupSetDB.h"
+#include "kivagent/upkeep/BackupRecordThinner.h"
+#include "storage/ItemFSRegistry.h"
+
+namespace kiv {
+
+// A thinner, and the backup set that was opened for it.
+struct OpenedBackupRecordThinner {
+  StorageLocationFS slfs;
+  std::unique_ptr<const Encryptor> encryptor;  // null for a set that is not encrypted, as the next
+  std::unique_ptr<const Decryptor> decryptor;
+  std::unique_ptr<const BackupRecordReader> reader;
+  std::unique_ptr<BackupSetDB> index;
+  std::unique_ptr<BackupSetWriter> writer;
+  std::unique_ptr<BackupRecordThinner> thinner;
+};
+
+// Opens all that thinning takes outside a run, from the plan alone. Whoever asks has the set for himself. Once per job:
+// the thinner may then be asked for as many dates as wanted.
+namespace BackupRecordThinnerInitializer {
+Result<std::unique_ptr<OpenedBackupRecordThinner>> createBackupRecordThinner(
+    const BackupPlan& plan, StorageLocation storageLocation, const StorageServices& services,
+    const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
+    BackupRecordThinner::RecordWasDeleted recordWasDeleted, OpDelegate* opDelegate);
+}
+
+}  // namespace kiv

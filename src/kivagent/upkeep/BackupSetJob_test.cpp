@@ -1,0 +1,172 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "backupset/read/CachedFile.h"
+#include "core/base/TestRoot.h"
+#include "kivagent/upkeep/BackupDeleter.h"
+#include "kivagent/upkeep/BackupSetRecoverer.h"
+#include "storage/MemoryItemFS.h"
+
+namespace kiv {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// What a storage location holds. Some of the files may be deleted ones.
+struct Location {
+  std::map<std::string, Bytes> files;
+  std::set<std::string> deleted;
+  std::string refused;
+
+  std::vector<std::string> paths() const {
+    std::vector<std::string> paths;
+    for (const auto& [path, contents] : files) paths.push_back(path);
+    return paths;
+  }
+};
+
+struct VersionedItemFS final : MemoryItemFS {
+  explicit VersionedItemFS(Location& location) : location(location) {
+    files = location.files;
+    beforeChange = [&](auto, const std::string& path) -> Result<> {
+      if (path == location.refused) return fail("Test", -1, "refused");
+      return {};
+    };
+  }
+  ~VersionedItemFS() override { location.files = files; }
+
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool includeDeleted, OpDelegate* op) override {
+    ItemsByName items = TRY(MemoryItemFS::itemsByNameInDirectory(path, includeDeleted, op));
+    for (auto& [name, item] : items)
+      if (location.deleted.contains(path + "/" + name)) item.isDeleted = true, item.versionIds = "1 2";
+    return items;
+  }
+  Result<> recoverDeletedFileAtPath(const std::string& path, const std::string& versionIds, OpDelegate*) override {
+    EXPECT_EQ(versionIds, "1 2");
+    TRY(beforeChange("recover", path));
+    const std::lock_guard lock(mutex);
+    EXPECT_EQ(location.deleted.erase(path), 1);
+    return {};
+  }
+  Location& location;
+};
+
+class BackupSetJobTest : public testing::Test, public JobHost, private StorageLocationStore {
+ protected:
+  BackupSetJobTest() {
+    registry_.add("s3", [this](ItemFSRequest&) -> Result<OpenedItemFS> {
+      return OpenedItemFS{.itemFS = std::make_unique<VersionedItemFS>(location_)};
+    });
+    for (const std::string name : {"backupconfig.json", "blobpacks/00/a", "blobpacks/00/b", "treepacks/00/c"})
+      location_.files[at(name)] = Bytes(10);
+    location_.files["/other/backupconfig.json"] = Bytes(10);
+  }
+  std::string at(const std::string& name) const { return "/" + uuid_ + "/" + name; }
+
+  template <class Job>
+  std::unique_ptr<Job> job() {
+    Activity activity{.createdDate = now(), .uuid = std::to_string(++lastActivity_), .backupSetUUID = uuid_};
+    return std::make_unique<Job>(
+        BackupSetJobRequest{std::move(activity), {.dbId = 1, .name = "memory", .providerType = "s3"}, uuid_},
+        BackupSetJobServices{storage_, locks_, inUse_, *this});
+  }
+  // Answers the descriptions of its errors.
+  template <class Job>
+  std::vector<std::string> run() {
+    const auto job = this->job<Job>();
+    job->run();
+    EXPECT_TRUE(last_.finishedDate);
+    EXPECT_EQ(last_.errorCount, job->errors().size());
+    std::vector<std::string> errors;
+    for (const Error& error : job->errors()) errors.push_back(error.description());
+    return errors;
+  }
+  void activityDidChange(const Activity& activity) override { last_ = activity; }
+
+  std::string uuid_ = "01234567-89AB-CDEF-0123-456789ABCDEF";
+  Location location_;
+  BackupSetLocks locks_;
+  RecordsInUse inUse_;
+  Activity last_;
+
+ private:
+  Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override { return location; }
+
+  inline static int lastActivity_ = 0;
+  ItemFSRegistry registry_;
+  const LocalKeyCryptor cryptor_ = LocalKeyCryptor::open(kTestRoot.directory).value();
+  const SecretStore secrets_{cryptor_, kTestRoot.directory};
+  const StorageServices storage_{registry_, secrets_, *this};
+};
+
+TEST_F(BackupSetJobTest, DeletesOneSetAndItsCache) {
+  const std::string cache = CachedFile::cacheDirForStorageLocationDbId(1, uuid_);
+  std::filesystem::create_directories(cache + "/files");
+  EXPECT_THAT(run<BackupDeleter>(), IsEmpty());
+  EXPECT_THAT(location_.paths(), ElementsAre("/other/backupconfig.json"));
+  EXPECT_FALSE(std::filesystem::exists(cache));
+  EXPECT_EQ(last_.countOfFiles, 3);
+  EXPECT_EQ(last_.countOfBytes, 30);
+  EXPECT_THAT(run<BackupDeleter>(), IsEmpty()) << "it is gone already";
+}
+
+TEST_F(BackupSetJobTest, DeletesWhatItCan) {
+  location_.refused = at("blobpacks/00/a");
+  EXPECT_THAT(run<BackupDeleter>(), ElementsAre("refused"));
+  EXPECT_THAT(location_.paths(), testing::Contains(at("blobpacks/00/a")));
+  EXPECT_THAT(location_.paths(), testing::Not(testing::Contains(at("treepacks/00/c"))));
+
+  // While it looks like a set, it is one.
+  location_.files[at("backupconfig.json")] = Bytes(10);
+  location_.refused = at("backupconfig.json");
+  const auto before = location_.paths();
+  EXPECT_THAT(run<BackupDeleter>(), ElementsAre("refused"));
+  EXPECT_EQ(location_.paths(), before);
+}
+
+TEST_F(BackupSetJobTest, LeavesAloneWhatOthersUse) {
+  const auto before = location_.paths();
+  {
+    const RecordsInUse::Use use(inUse_, {1, uuid_, "record"});
+    EXPECT_THAT(run<BackupDeleter>(), ElementsAre(HasSubstr("in use")));
+  }
+  auto lease = locks_.tryLease(1, uuid_);
+  const auto stopped = job<BackupDeleter>();
+  {
+    const std::jthread thread([&] { stopped->run(); });
+    stopped->requestStop();
+  }
+  EXPECT_EQ(last_.message, "Deleting");
+  EXPECT_TRUE(last_.aborted);
+  EXPECT_EQ(last_.errorCount, 0);
+  EXPECT_EQ(location_.paths(), before);
+  {
+    const auto waiting = job<BackupDeleter>();
+    const std::jthread thread([&] { waiting->run(); });
+    lease.reset();
+  }
+  EXPECT_EQ(location_.files.size(), 1);
+
+  for (const std::string name : {"", "other", "..", "other/01234567-89AB-CDEF-0123-456789ABCDEF"}) {
+    uuid_ = name;
+    EXPECT_THAT(run<BackupDeleter>(), ElementsAre(HasSubstr("not the UUID"))) << name;
+  }
+  EXPECT_EQ(location_.files.size(), 1);
+}
+
+TEST_F(BackupSetJobTest, RecoversDeletedFiles) {
+  location_.deleted = {at("backupconfig.json"), at("blobpacks/00/a"), at("treepacks/00/c"), "/other/backupconfig.json"};
+  location_.refused = at("treepacks/00/c");
+  EXPECT_THAT(run<BackupSetRecoverer>(), ElementsAre("refused"));
+  location_.refused.clear();
+  EXPECT_THAT(run<BackupSetRecoverer>(), IsEmpty());
+  EXPECT_THAT(location_.deleted, ElementsAre("/other/backupconfig.json"));
+  EXPECT_EQ(last_.message, "Recovery complete");
+  EXPECT_EQ(last_.countOfFiles, 1);
+}
+
+}  // namespace
+}  // namespace kiv

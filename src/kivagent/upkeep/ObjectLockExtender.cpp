@@ -1,0 +1,98 @@
+#include "kivagent/upkeep/ObjectLockExtender.h"
+
+#include "backupset/index/ObjectLocks.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/upkeep/InParallel.h"
+
+namespace kiv {
+
+constexpr size_t kTreesPerStep = 1000;
+
+static Date daysFromNow(double days) {
+  return dateFromSeconds(secondsSince1970(now()) + days * 86'400);
+}
+
+Result<> ObjectLockExtender::add(Objects& objects, Update update, Result<std::vector<std::string>> relativePaths) {
+  const auto paths = TRY(std::move(relativePaths));
+  for (const std::string& path : paths) objects[path] = update;
+  return {};
+}
+
+ObjectLockExtender::ObjectLockExtender(BackupSetDB& index, const BackupPlan& plan, const StorageLocationFS& slfs,
+                                       std::atomic<uint64_t>& extendedCount, OpDelegate* opDelegate)
+    : index_(index),
+      paths_(plan.planUUID),
+      slfs_(slfs),
+      extendedCount_(extendedCount),
+      opDelegate_(opDelegate),
+      lockUntil_(daysFromNow(static_cast<double>(plan.objectLockDays.value_or(0)))),
+      extendLockUntil_(daysFromNow(static_cast<double>(plan.objectLockDays.value_or(0)) +
+                                   static_cast<double>(plan.objectLockUpdateIntervalDays))) {}
+
+Result<> ObjectLockExtender::extendObjectLocks(const std::vector<Folder>& folders) {
+  for (const Folder& folder : folders) {
+    TRY(extendLock(paths_.backupFolderInfo(folder.uuid), nullptr));
+    if (folder.latestCompleteBackupRecord) TRY(extendLocksForBackupRecord(*folder.latestCompleteBackupRecord));
+  }
+  LOG_INFO("extended object locks on {} object(s)", extendedCount_.load());
+  return {};
+}
+
+Result<> ObjectLockExtender::extendLocksForBackupRecord(const std::string& relativePath) {
+  TRY(extendLock(relativePath, nullptr));
+  const int64_t dbId = TRY(index_.dbIdForBackupRecordWithRelativePath(relativePath));
+  Objects objects;
+  std::vector<int64_t> treeDbIds;
+  TRY(index_.inDatabase([&](Connection& db) -> Result<> {
+    TRY(add(objects, updateLockedUntilForPackFileWithRelativePath,
+            packFileRelativePathsForBackupRecordPackedBlobsWithLockedUntilBefore(db, lockUntil_, dbId)));
+    TRY(add(objects, updateLockedUntilForUnpackedBlobWithRelativePath,
+            relativePathsForBackupRecordUnpackedBlobsWithLockedUntilBefore(db, lockUntil_, dbId)));
+    treeDbIds = TRY(dbIdsForBackupRecordTreesWithBackupRecordDbId(db, dbId));
+    return {};
+  }));
+  TRY(extendLocks(objects));
+  return extendLocksForTrees(std::move(treeDbIds));
+}
+
+Result<> ObjectLockExtender::extendLocksForTrees(std::vector<int64_t> treeDbIds) {
+  while (!treeDbIds.empty()) {
+    TRY(shouldContinue(opDelegate_));
+    Objects objects;
+    const auto visit = [&](Connection& db, int64_t dbId) -> Result<> {
+      const auto ownPack = TRY(packFileRelativePathForTreeWithDbId(db, dbId, lockUntil_));
+      if (ownPack) objects[*ownPack] = updateLockedUntilForPackFileWithRelativePath;
+      TRY(add(objects, updateLockedUntilForPackFileWithRelativePath,
+              packFileRelativePathsForPackedBlobsForTreeWithDbId(db, dbId, lockUntil_)));
+      TRY(add(objects, updateLockedUntilForUnpackedBlobWithRelativePath,
+              relativePathsForUnpackedBlobsForTreeWithDbId(db, dbId, lockUntil_)));
+      const auto children = TRY(referredToTreeDbIdsForTreeDbId(db, dbId));
+      treeDbIds.insert(treeDbIds.end(), children.begin(), children.end());
+      return {};
+    };
+    TRY(index_.inDatabase([&](Connection& db) -> Result<> {
+      for (size_t i = 0; i < kTreesPerStep && !treeDbIds.empty(); ++i) {
+        const int64_t dbId = treeDbIds.back();
+        treeDbIds.pop_back();
+        if (visitedTreeDbIds_.insert(dbId).second) TRY(visit(db, dbId));
+      }
+      return {};
+    }));
+    TRY(extendLocks(objects));
+  }
+  return {};
+}
+
+Result<> ObjectLockExtender::extendLocks(const Objects& objects) {
+  return inParallel(objects, [&](const auto& object) { return extendLock(object.first, object.second); });
+}
+
+Result<> ObjectLockExtender::extendLock(const std::string& relativePath, Update update) {
+  TRY(shouldContinue(opDelegate_));
+  TRY(slfs_.lockFileAtRelativePath(relativePath, extendLockUntil_, opDelegate_));
+  if (update) TRY(index_.inTransaction([&](Connection& db) { return update(db, relativePath, extendLockUntil_); }));
+  ++extendedCount_;
+  return {};
+}
+
+}  // namespace kiv

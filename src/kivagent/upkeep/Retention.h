@@ -1,0 +1,24 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace kiv {
+
+// Which backup records of a folder are worth keeping: all since the top of the hour, the newest, and then the newest of
+// each hour, day, week and month, going back from there as far as the plan says. Days and longer are those of UTC, so
+// that a computer that travels keeps the same records.
+//
+//   months          weeks        days    hours  now
+//   |        |        |   |   |   | | | | | |||||:::|
+struct Retention {
+  int64_t hours = 0, days = 0, weeks = 0, months = 0;  // less than 1 is none
+
+  // Whether each of the records is kept; their dates go from the newest back. The offset is that of local time.
+  std::vector<bool> keep(std::span<const std::chrono::sys_seconds> newestFirst, std::chrono::sys_seconds asOf,
+                         std::chrono::seconds utcOffset) const;
+};
+
+}  // namespace kiv

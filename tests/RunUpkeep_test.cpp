@@ -1,0 +1,90 @@
+// What runs do for their backup set and its index besides backing up.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "TestRuns.h"
+#include "backupset/read/CachedFile.h"
+
+namespace kiv {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::SizeIs;
+
+class RunUpkeep : public testing::Test {
+ protected:
+  void write(const std::string& name) { std::ofstream(runs_.source() + "/" + name) << "contents of " << name; }
+  std::string indexDirectory() const {
+    return CachedFile::cacheDirForStorageLocationDbId(*runs_.storageLocation.dbId, runs_.plan.planUUID);
+  }
+  PlanLasts lasts() const { return PlanLastsStore(kTestRoot.directory).load(*runs_.plan.planDbId).value(); }
+  void expectCleanRun(RunRequest::Mode mode = RunRequest::kBackup) {
+    const Activity activity = runs_.run(mode);
+    EXPECT_EQ(activity.errorCount, 0u);
+    EXPECT_FALSE(activity.aborted) << activity.abortReason.value_or("");
+    for (const ActivityError& error : runs_.errors) ADD_FAILURE() << error.errorMessage.value_or("an error");
+    EXPECT_EQ(runs_.check(), "");
+  }
+  TestRuns runs_;
+};
+
+TEST_F(RunUpkeep, RebuildsTheIndex) {
+  write("a");
+  expectCleanRun();
+  EXPECT_EQ(lasts().lastDBRebuildReason, "firstBackupOfPlan");
+  EXPECT_EQ(lasts().lastCompleteSnapshotTotalFiles, 1u);
+  EXPECT_EQ(lasts().lastRetentionOutcome, std::nullopt);  // not applied yet
+
+  const auto records = runs_.records();
+  fs::remove_all(indexDirectory());
+  expectCleanRun();
+  EXPECT_EQ(lasts().lastDBRebuildReason, "notLoaded");
+  EXPECT_FALSE(lasts().lastDBRebuildDBFileExisted);
+  EXPECT_EQ(runs_.records(), records);  // it knew them again
+
+  expectCleanRun(RunRequest::kValidate);
+  EXPECT_EQ(lasts().lastDBRebuildReason, "backUpAndValidate");
+  EXPECT_EQ(lasts().pendingDBRebuildReason, std::nullopt);
+  EXPECT_EQ(lasts().dbRebuildCount, 3u);
+  expectCleanRun(RunRequest::kCleanupOnly);
+  EXPECT_EQ(lasts().dbRebuildCount, 3u);
+}
+
+// An index from an earlier day doesn't know what newer records need, which clean-up must not remove.
+TEST_F(RunUpkeep, CompletesAnOldIndex) {
+  write("a");
+  expectCleanRun();
+  const std::string copy = runs_.source() + "/../index";
+  fs::copy(indexDirectory(), copy, fs::copy_options::recursive);
+  write("b");
+  expectCleanRun();
+  fs::remove_all(indexDirectory());
+  fs::copy(copy, indexDirectory(), fs::copy_options::recursive);
+  expectCleanRun(RunRequest::kCleanupOnly);
+  expectCleanRun();
+  EXPECT_THAT(runs_.records(), SizeIs(2));
+}
+
+TEST_F(RunUpkeep, TouchesNoSetOfAnEarlierVersion) {
+  fs::create_directories(runs_.setDirectory() + "/treepacks");
+  const Activity activity = runs_.run();
+  EXPECT_EQ(activity.errorCount, 1u);
+  ASSERT_THAT(runs_.errors, SizeIs(1));
+  EXPECT_THAT(runs_.errors[0].errorMessage.value_or(""), testing::HasSubstr("data of an earlier version"));
+  EXPECT_TRUE(fs::is_empty(runs_.setDirectory() + "/treepacks"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(runs_.setDirectory()), {}), 1);
+}
+
+TEST_F(RunUpkeep, ReloadsTheIndexWhenAsked) {
+  write("a");
+  ::setenv("CHECK_BACKUP_SET_DB", "1", 1);
+  expectCleanRun();
+  ::unsetenv("CHECK_BACKUP_SET_DB");
+  const auto records = runs_.records();
+  expectCleanRun();
+  EXPECT_EQ(runs_.records(), records);
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,151 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/TestRoot.h"
+#include "core/io/Files.h"
+#include "kivagent/run/BackupRunner.h"
+#include "platform/Task.h"
+#include "storage/local/FolderLocations.h"
+
+namespace kiv {
+
+// All that runs of one plan need of an agent, without a server. The plan backs up one folder into another.
+class TestRuns final : public RunHost, public RunServices, public ActivityErrorStore, public StorageLocationStore {
+ public:
+  explicit TestRuns(const std::string& password = {}) {
+    std::filesystem::create_directories(source());
+    std::filesystem::create_directories(directory_ + "/location");
+    registerFolderLocations(registry_, volumes_);
+    const int64_t dbId = ++lastDbId_;
+    storageLocation = {.active = true,
+                       .dbId = dbId,
+                       .name = "Location",
+                       .providerType = "folder",
+                       .path = "ROOT:" + directory_ + "/location"};
+    plan.active = true;
+    plan.planDbId = dbId;
+    plan.storageLocationDbId = dbId;
+    plan.planUUID = "01234567-89AB-CDEF-0123-456789ABCDEF";
+    plan.name = "Plan";
+    plan.threadCount = 4;
+    plan.cpuUsage = 100;
+    plan.isEncrypted = !password.empty();
+    plan.backupFolderPlansByUUID["FOLDER"] = {
+        .backupFolderUUID = "FOLDER", .blobStorageClass = "STANDARD", .localPath = source()};
+    if (plan.isEncrypted) secrets_.save(Secret::encryptionPasswordForBackupPlanDbId(dbId), password).value();
+  }
+  ~TestRuns() override { std::filesystem::remove_all(directory_); }
+
+  StorageServices storage() { return {registry_, secrets_, *this}; }
+  std::string source() const { return directory_ + "/source"; }
+  std::string setDirectory() const { return directory_ + "/location/" + plan.planUUID; }
+
+  // To be changed before start() starts it.
+  std::unique_ptr<BackupRunner> makeRun(RunRequest::Mode mode = RunRequest::kBackup,
+                                        std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60)) {
+    isFinished_ = false;
+    Activity activity{.createdDate = now(), .uuid = "activity" + std::to_string(++lastDbId_), .type = "backup"};
+    return std::make_unique<BackupRunner>(RunRequest{.plan = plan,
+                                                     .storageLocation = storageLocation,
+                                                     .activity = std::move(activity),
+                                                     .mode = mode,
+                                                     .firstCheckpoint = firstCheckpoint},
+                                          RunEnvironment{.storage = storage(),
+                                                         .volumes = volumes_,
+                                                         .fileChanges = fileChanges_,
+                                                         .lasts = lasts_,
+                                                         .locks = locks_,
+                                                         .activityErrors = *this,
+                                                         .services = *this,
+                                                         .host = *this});
+  }
+  // The last activity.
+  Activity waitForEnd() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return isFinished_; });
+    return activity_;
+  }
+  Activity run(RunRequest::Mode mode = RunRequest::kBackup) {
+    const auto runner = makeRun(mode);
+    runner->start();
+    return waitForEnd();
+  }
+
+  // By a program that shares no code with this one. What it says, if anything is wrong.
+  std::string check(const std::string& password = {}) const {
+    std::string output;
+    const auto script = std::filesystem::path(__FILE__).parent_path() / "backupset.py";
+    for (std::vector<std::string> arguments : {std::vector{std::string("compare"), setDirectory(), source()},
+                                               std::vector{std::string("check"), setDirectory()}}) {
+      arguments.insert(arguments.begin(), script);
+      if (!password.empty()) arguments.insert(arguments.end(), {"--password", password});
+      Task task("/usr/bin/python3", arguments);
+      if (const auto executed = task.execute(); !executed) return executed.error().description();
+      if (task.exitCode() != 0) output.append(textOf(task.stdoutData())).append(textOf(task.stderrData()));
+    }
+    return output;
+  }
+  std::vector<std::string> records() const {
+    std::vector<std::string> paths;
+    std::error_code none;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(setDirectory() + "/backupfolders", none))
+      if (entry.path().extension() == ".backuprecord") paths.push_back(entry.path());
+    return paths;
+  }
+
+  BackupPlan plan;
+  StorageLocation storageLocation;
+  std::vector<ActivityError> errors;                          // of all runs
+  std::function<void(const BackupRecord&)> recordWasCreated;  // may be absent
+
+ private:
+  void activityChanged(const Activity& activity) override {
+    const std::lock_guard lock(mutex_);
+    activity_ = activity;
+  }
+  void runFinished(bool) override {
+    const std::lock_guard lock(mutex_);
+    isFinished_ = true;
+    changed_.notify_all();
+  }
+  Result<BackupPlan> changeBackupPlan(int64_t, const std::function<void(BackupPlan&)>& change) override {
+    const std::lock_guard lock(mutex_);
+    change(plan);
+    return plan = plan.documentCopy();  // as the database gives it
+  }
+  void backupRecordWasCreated(int64_t, const BackupRecord& record) override {
+    if (recordWasCreated) recordWasCreated(record);
+  }
+  Result<> insertActivityErrors(const std::vector<ActivityError>& added, const std::string&) override {
+    const std::lock_guard lock(mutex_);
+    errors.insert(errors.end(), added.begin(), added.end());
+    return {};
+  }
+  Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override { return location; }
+
+  inline static int64_t lastDbId_ = 1000;
+  const std::string directory_ =
+      std::filesystem::canonical(createUniqueTempDirectory(testing::TempDir() + "/kivrunXXXXXX").value());
+  const LocalKeyCryptor cryptor_ = LocalKeyCryptor::open(kTestRoot.directory).value();
+  const SecretStore secrets_{cryptor_, kTestRoot.directory};
+  SystemMountTable mountTable_;
+  MainQueue queue_;
+  VolumeManager volumes_{mountTable_, queue_};
+  ItemFSRegistry registry_;
+  FileChangeListener fileChanges_{nullptr, kTestRoot.directory};
+  PlanLastsStore lasts_{kTestRoot.directory};
+  BackupSetLocks locks_;
+
+  std::mutex mutex_;  // guards all that a run changes
+  std::condition_variable changed_;
+  Activity activity_;
+  bool isFinished_ = false;
+};
+
+}  // namespace kiv
