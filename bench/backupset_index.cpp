@@ -125,7 +125,7 @@ class Index {
   int64_t pack_ = 0, treePack_ = 0;
 };
 
-Index& index() {
+Index& theIndex() {
   static Index index;
   return index;
 }
@@ -137,10 +137,11 @@ void reportMemory(benchmark::State& state) {
 }
 
 void lookUp(benchmark::State& state) {
+  auto& index = theIndex();
   uint64_t number = 0;
   for (auto _ : state) {
     number = (number + 7'654'321) % kBlobsThere;
-    if (!index().contains(identifier(number))) std::abort();
+    if (!index.contains(identifier(number))) std::abort();
   }
   state.SetItemsProcessed(state.iterations());
   reportMemory(state);
@@ -148,14 +149,16 @@ void lookUp(benchmark::State& state) {
 BENCHMARK(lookUp)->UseRealTime()->Iterations(500'000);
 
 void record(benchmark::State& state) {
-  for (auto _ : state) index().record();
+  auto& index = theIndex();
+  for (auto _ : state) index.record();
   state.SetItemsProcessed(state.iterations());
   reportMemory(state);
 }
 BENCHMARK(record)->UseRealTime()->Iterations(500'000);
 
 void backUpDirectories(benchmark::State& state) {
-  for (auto _ : state) index().recordDirectory(static_cast<int>(state.range()));
+  auto& index = theIndex();
+  for (auto _ : state) index.recordDirectory(static_cast<int>(state.range()));
   state.SetItemsProcessed(state.iterations() * state.range());
   reportMemory(state);
 }

@@ -61,7 +61,7 @@ function(kiv_benchmarks folder)
     get_filename_component(name ${source} NAME_WE)
     add_executable(${name} ${source})
     kiv_link(${name} PRIVATE ${ROOM_ROOMS})
-    target_link_libraries(${name} PRIVATE benchmark::benchmark)
+    target_link_libraries(${name} PRIVATE benchmark::benchmark GTest::gtest)
   endforeach()
 endfunction()
 

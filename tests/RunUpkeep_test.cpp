@@ -2,9 +2,11 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <set>
 
 #include "TestRuns.h"
 #include "backupset/read/CachedFile.h"
+#include "storage/MemoryItemFS.h"
 
 namespace kiv {
 namespace {
@@ -34,7 +36,7 @@ TEST_F(RunUpkeep, RebuildsTheIndex) {
   expectCleanRun();
   EXPECT_EQ(lasts().lastDBRebuildReason, "firstBackupOfPlan");
   EXPECT_EQ(lasts().lastCompleteSnapshotTotalFiles, 1u);
-  EXPECT_EQ(lasts().lastRetentionOutcome, std::nullopt);  // not applied yet
+  EXPECT_EQ(lasts().lastRetentionOutcome, "keepAll");
 
   const auto records = runs_.records();
   fs::remove_all(indexDirectory());
@@ -74,6 +76,75 @@ TEST_F(RunUpkeep, TouchesNoSetOfAnEarlierVersion) {
   EXPECT_THAT(runs_.errors[0].errorMessage.value_or(""), testing::HasSubstr("data of an earlier version"));
   EXPECT_TRUE(fs::is_empty(runs_.setDirectory() + "/treepacks"));
   EXPECT_EQ(std::distance(fs::directory_iterator(runs_.setDirectory()), {}), 1);
+}
+
+TEST_F(RunUpkeep, PutsTheFixedFilesInOrder) {
+  write("a");
+  expectCleanRun();
+  const std::string path = runs_.setDirectory() + "/backupconfig.json";
+  Json config = json::parse(contentsOfFile(path).value()).value();
+  const Json expected = config;
+  config["computerName"] = "an earlier name";
+  std::ofstream(path) << json::write(config);
+  std::ofstream(runs_.setDirectory() + "/temp/half a pack") << "data";
+  expectCleanRun();
+  EXPECT_EQ(json::parse(contentsOfFile(path).value()).value(), expected);
+  EXPECT_TRUE(fs::is_empty(runs_.setDirectory() + "/temp"));
+}
+
+TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {
+  for (int i = 0; i < 3'000; ++i) write(std::to_string(i));
+  const auto runner = runs_.makeRun(RunRequest::kBackup, std::chrono::milliseconds(20));
+  runs_.recordWasCreated = [&](const BackupRecord& record) {
+    if (!record.isComplete) runner->stop("enough");
+  };
+  runner->start();
+  runs_.waitForEnd();
+  runs_.recordWasCreated = nullptr;
+  const auto damageRecord = [&] {
+    ASSERT_THAT(runs_.records(), SizeIs(1));
+    fs::resize_file(runs_.records()[0], 10);
+    fs::remove_all(indexDirectory() + "/files");
+  };
+  damageRecord();
+  expectCleanRun();  // the incomplete one is gone
+
+  damageRecord();
+  EXPECT_EQ(runs_.run().errorCount, 0u);
+  EXPECT_THAT(runs_.records(), SizeIs(2));
+}
+
+// A storage location that can lock, for the length of one run.
+class LockingItemFS final : public MemoryItemFS {
+ public:
+  explicit LockingItemFS(std::set<std::string>& locked) : locked_(locked) {}
+  Result<> lockFileAtPath(const std::string& path, Date until, OpDelegate*) override {
+    EXPECT_GT(until, now() + std::chrono::days(36));
+    const std::lock_guard lock(mutex);
+    EXPECT_TRUE(files.contains(path)) << path;
+    locked_.insert(lastPathComponent(path));
+    return {};
+  }
+
+ private:
+  std::set<std::string>& locked_;
+};
+
+TEST_F(RunUpkeep, ExtendsLocksAndAppliesRetention) {
+  std::set<std::string> locked;
+  runs_.registry.add("locking", [&](ItemFSRequest&) -> Result<OpenedItemFS> {
+    return OpenedItemFS{.itemFS = std::make_unique<LockingItemFS>(locked)};
+  });
+  runs_.storageLocation.providerType = "locking";
+  runs_.plan.objectLockDays = 30;
+  runs_.plan.objectLockUpdateIntervalDays = 7;
+  runs_.plan.retainAll = false;
+  write("a");
+  EXPECT_EQ(runs_.run().errorCount, 0u);
+  for (const ActivityError& error : runs_.errors) ADD_FAILURE() << error.errorMessage.value_or("an error");
+  EXPECT_THAT(locked, testing::IsSupersetOf({"backupconfig.json", "backupfolders.json", "backupfolder.json"}));
+  EXPECT_THAT(locked, testing::Contains(testing::EndsWith(".backuprecord")));
+  EXPECT_EQ(lasts().lastRetentionOutcome, "applied");
 }
 
 TEST_F(RunUpkeep, ReloadsTheIndexWhenAsked) {

@@ -21,7 +21,7 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
   explicit TestRuns(const std::string& password = {}) {
     std::filesystem::create_directories(source());
     std::filesystem::create_directories(directory_ + "/location");
-    registerFolderLocations(registry_, volumes_);
+    registerFolderLocations(registry, volumes_);
     const int64_t dbId = ++lastDbId_;
     storageLocation = {.active = true,
                        .dbId = dbId,
@@ -35,6 +35,7 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
     plan.name = "Plan";
     plan.threadCount = 4;
     plan.cpuUsage = 100;
+    plan.retainAll = true;
     plan.isEncrypted = !password.empty();
     plan.backupFolderPlansByUUID["FOLDER"] = {
         .backupFolderUUID = "FOLDER", .blobStorageClass = "STANDARD", .localPath = source()};
@@ -42,7 +43,7 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
   }
   ~TestRuns() override { std::filesystem::remove_all(directory_); }
 
-  StorageServices storage() { return {registry_, secrets_, *this}; }
+  StorageServices storage() { return {registry, secrets_, *this}; }
   std::string source() const { return directory_ + "/source"; }
   std::string setDirectory() const { return directory_ + "/location/" + plan.planUUID; }
 
@@ -61,6 +62,8 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
                                                          .fileChanges = fileChanges_,
                                                          .lasts = lasts_,
                                                          .locks = locks_,
+                                                         .recordsInUse = recordsInUse_,
+                                                         .powerEvents = powerEvents_,
                                                          .activityErrors = *this,
                                                          .services = *this,
                                                          .host = *this});
@@ -99,6 +102,7 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
     return paths;
   }
 
+  ItemFSRegistry registry;
   BackupPlan plan;
   StorageLocation storageLocation;
   std::vector<ActivityError> errors;                          // of all runs
@@ -137,10 +141,11 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
   SystemMountTable mountTable_;
   MainQueue queue_;
   VolumeManager volumes_{mountTable_, queue_};
-  ItemFSRegistry registry_;
   FileChangeListener fileChanges_{nullptr, kTestRoot.directory};
   PlanLastsStore lasts_{kTestRoot.directory};
   BackupSetLocks locks_;
+  RecordsInUse recordsInUse_;
+  PowerEvents powerEvents_;
 
   std::mutex mutex_;  // guards all that a run changes
   std::condition_variable changed_;

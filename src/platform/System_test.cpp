@@ -2,15 +2,19 @@
 #include "platform/System.h"
 
 #include <gmock/gmock.h>
+#include <linux/capability.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "core/io/Files.h"
 #include "platform/AppVersion.h"
 #include "platform/Computer.h"
 #include "platform/ExePath.h"
+#include "platform/FullDiskAccess.h"
 #include "platform/GroupNameCache.h"
 #include "platform/Process.h"
 #include "platform/UserNameCache.h"
@@ -61,6 +65,24 @@ TEST_F(SystemTest, BatteryPower) {
   EXPECT_TRUE(Computer::isOnBatteryPower(directory_));
   write("/AC/online", "1\n");
   EXPECT_FALSE(Computer::isOnBatteryPower(directory_));
+}
+
+TEST_F(SystemTest, FullDiskAccess) {
+  if (::geteuid() != 0) {
+    EXPECT_TRUE(FullDiskAccess::granted().value());
+    GTEST_SKIP() << "only root can lack it";
+  }
+  // Rights are those of a thread.
+  std::jthread([] {
+    __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
+    __user_cap_data_struct data[_LINUX_CAPABILITY_U32S_3] = {};
+    ASSERT_EQ(::syscall(SYS_capget, &header, data), 0);
+    for (const uint32_t effective : {0u, 1u << CAP_DAC_OVERRIDE & data[0].permitted}) {
+      data[0].effective = effective;
+      ASSERT_EQ(::syscall(SYS_capset, &header, data), 0);
+      EXPECT_EQ(FullDiskAccess::granted().value(), effective != 0);
+    }
+  }).join();
 }
 
 TEST_F(SystemTest, UserAndGroupNames) {

@@ -162,34 +162,52 @@ Result<> BackupSetDB::waitForDisk() const {
 
 // --- Blobs that wait ---
 
+bool BackupSetDB::hasWaitingBlobs() {
+  const std::lock_guard lock(waitingMutex_);
+  return !waitingBlobs_.empty() || !blobsBeingWritten_.empty();
+}
+
+void BackupSetDB::enterWaitingBlob(const WaitingBlob& blob) {
+  waitingByIdentifierAndClass_[{blob.blobLoc.blobIdentifier, blob.storageClass}] = &blob.blobLoc;
+}
+
+// Those of a transaction that failed are still there, and go first.
 Result<> BackupSetDB::writeWaitingBlobs(Connection& db) {
-  for (const auto& [blobLoc, packFileDbId] : waitingBlobs_) TRY(kiv::insertPackedBlobLoc(db, blobLoc, packFileDbId));
+  {
+    const std::lock_guard lock(waitingMutex_);
+    blobsBeingWritten_.splice(blobsBeingWritten_.end(), waitingBlobs_);
+  }
+  for (const auto& blob : blobsBeingWritten_) TRY(kiv::insertPackedBlobLoc(db, blob.blobLoc, blob.packFileDbId));
   return {};
 }
 
 void BackupSetDB::forgetWaitingBlobs() {
+  const std::lock_guard lock(waitingMutex_);
   waitingByIdentifierAndClass_.clear();
-  waitingBlobs_.clear();
+  blobsBeingWritten_.clear();
+  for (const auto& cameMeanwhile : waitingBlobs_) enterWaitingBlob(cameMeanwhile);
 }
 
 Result<> BackupSetDB::insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId) {
   constexpr size_t kMostWaitingBlobs = 500;  // more would hold up other workers for long
-  return database_->inDatabase([&](Connection& db) -> Result<> {
-    const auto pack = storageClassByOpenPack_.find(packFileDbId);
-    if (pack == storageClassByOpenPack_.end())
-      return fail(kBackupSetDBErrorDomain, -1, fmt::format("pack file {} is not open for new blobs", packFileDbId));
-    if (waitingBlobs_.size() >= kMostWaitingBlobs) TRY(withWaitingBlobs(db, [] { return Result<>(); }));
-    const auto& waiting = waitingBlobs_.emplace_back(blobLoc, packFileDbId).blobLoc;
-    waitingByIdentifierAndClass_[{waiting.blobIdentifier, pack->second}] = &waiting;
-    return {};
-  });
+  std::unique_lock lock(waitingMutex_);
+  const auto pack = storageClassByOpenPack_.find(packFileDbId);
+  if (pack == storageClassByOpenPack_.end())
+    return fail(kBackupSetDBErrorDomain, -1, fmt::format("pack file {} is not open for new blobs", packFileDbId));
+  enterWaitingBlob(waitingBlobs_.emplace_back(blobLoc, packFileDbId, pack->second));
+  if (waitingBlobs_.size() < kMostWaitingBlobs) return {};
+  lock.unlock();
+  return inDatabase([](Connection&) { return Result<>(); });  // writes them
 }
 
 Result<std::optional<PackedBlobEntry>> BackupSetDB::blobLocForNewestValidPackedBlobWithBlobIdentifier(
     const std::string& blobIdentifier, const std::string& storageClass) {
-  return database_->inDatabase([&](Connection& db) -> Result<std::optional<PackedBlobEntry>> {
+  {
+    const std::lock_guard lock(waitingMutex_);
     const auto waiting = waitingByIdentifierAndClass_.find({blobIdentifier, storageClass});
     if (waiting != waitingByIdentifierAndClass_.end()) return PackedBlobEntry{.blobLoc = *waiting->second};
+  }
+  return database_->inDatabase([&](Connection& db) {
     return kiv::blobLocForNewestValidPackedBlobWithBlobIdentifier(db, blobIdentifier, storageClass);
   });
 }
@@ -201,6 +219,7 @@ Result<int64_t> BackupSetDB::insertUncommittedPackFileWithRelativePath(const std
                                                                        const std::string& storageClass) {
   return inTransaction([&](Connection& db) -> Result<int64_t> {
     const auto dbId = TRY(kiv::insertUncommittedPackFileWithRelativePath(db, relativePath, isLargePack, storageClass));
+    const std::lock_guard lock(waitingMutex_);
     storageClassByOpenPack_[dbId] = storageClass;
     return dbId;
   });
@@ -212,6 +231,7 @@ Result<> BackupSetDB::commitPackFileWithDbId(int64_t packFileDbId, uint64_t size
   return inTransaction(
       [&](Connection& db) -> Result<> {
         TRY(kiv::commitPackFileWithDbId(db, packFileDbId, size, itemChecksum, lockedUntil));
+        const std::lock_guard lock(waitingMutex_);
         storageClassByOpenPack_.erase(packFileDbId);
         return {};
       },

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <deque>
+#include <list>
 #include <map>
+#include <mutex>
 
 #include "backupset/index/RecordQueries.h"
 #include "backupset/write/BackupSetIndex.h"
@@ -37,11 +38,11 @@ class BackupSetDB final : public BackupSetIndex {
   Result<> setInitialized();
 
   // Both take a block Connection& -> Result<T> and return what it returns. In the first every statement commits by
-  // itself; the second is one transaction, which an error rolls back.
+  // itself; the second is one transaction, which an error rolls back. With full durability it survives a power cut.
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     return database_->inDatabase([&](Connection& db) -> std::invoke_result_t<Block, Connection&> {
-      if (!waitingBlobs_.empty()) TRY(withWaitingBlobs(db, [] { return Result<>(); }));
+      if (hasWaitingBlobs()) TRY(withWaitingBlobs(db, [] { return Result<>(); }));
       return block(db);
     });
   }
@@ -120,6 +121,7 @@ class BackupSetDB final : public BackupSetIndex {
   struct WaitingBlob {
     BlobLoc blobLoc;
     int64_t packFileDbId;
+    std::string storageClass;
   };
 
   BackupSetDB(File& file, std::unique_ptr<Database> database, bool recreatedAfterOpenError);
@@ -137,6 +139,8 @@ class BackupSetDB final : public BackupSetIndex {
   // Makes all commits so far survive a power cut. The others can use the index meanwhile, which SQLite's own way of
   // waiting would not allow.
   Result<> waitForDisk() const;
+  bool hasWaitingBlobs();
+  void enterWaitingBlob(const WaitingBlob& blob);
   Result<> writeWaitingBlobs(Connection& db);
   void forgetWaitingBlobs();
 
@@ -145,9 +149,11 @@ class BackupSetDB final : public BackupSetIndex {
   const bool recreatedAfterOpenError_;
 
   // Blobs in packs that are still in memory wait here for the next transaction: a commit for each would slow a first
-  // backup down, and after a crash nobody needs them. Touched only inside blocks of the database.
-  std::deque<WaitingBlob> waitingBlobs_;
-  std::map<std::pair<std::string_view, std::string>, const BlobLoc*> waitingByIdentifierAndClass_;
+  // backup down, and after a crash nobody needs them. Adding one waits for no transaction.
+  std::mutex waitingMutex_;  // guards all below; taken inside blocks of the database, never the other way round
+  std::list<WaitingBlob> waitingBlobs_;
+  std::list<WaitingBlob> blobsBeingWritten_;  // read without the mutex by the block that writes them
+  std::map<std::pair<std::string_view, std::string_view>, const BlobLoc*> waitingByIdentifierAndClass_;  // of both
   std::map<int64_t, std::string> storageClassByOpenPack_;
 };
 

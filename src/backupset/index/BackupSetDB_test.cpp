@@ -158,6 +158,18 @@ TEST_F(BackupSetDBTest, NotTooManyBlobsWait) {
   for (int i = 0; i < 10'000; ++i) ASSERT_TRUE(found(*db_, std::to_string(i)));
 }
 
+TEST_F(BackupSetDBTest, BlobsComeWhileOthersAreWritten) {
+  const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
+  std::jthread writer([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) EXPECT_TRUE(db_->isInitialized());
+  });
+  for (int i = 0; i < 2'000; ++i) {
+    ASSERT_TRUE(db_->insertPackedBlobLoc(packed(std::to_string(i), "/p/1.pack", 10 * i), pack));
+    for (const int known : {i, i / 2})
+      ASSERT_TRUE(db_->blobLocForNewestValidPackedBlobWithBlobIdentifier(std::to_string(known), "STANDARD").value());
+  }
+}
+
 // What is done next at the storage location relies on some changes. To wait for the disk after all others would hold up
 // a first backup.
 TEST_F(BackupSetDBTest, WhatStorageReliesOnSurvivesAPowerCut) {

@@ -5,6 +5,7 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/LZ4Compressor.h"
 
@@ -31,10 +32,12 @@ static Result<std::vector<std::string>> subdirectories(const StorageLocationFS& 
 
 // The digits of the path after "backuprecords/" are the seconds since 1970: "00170/0000000.backuprecord". Other systems
 // leave files of their own in these directories.
-static std::optional<Date> creationDate(const std::string& subdirectory, std::string_view name) {
+std::optional<Date> BackupRecordReader::creationDate(std::string_view relativePath) {
   constexpr std::string_view kExtension = ".backuprecord";
-  if (!name.ends_with(kExtension)) return {};
-  const std::string digits = subdirectory + std::string(name.substr(0, name.size() - kExtension.size()));
+  if (!relativePath.ends_with(kExtension)) return {};
+  relativePath.remove_suffix(kExtension.size());
+  const std::string digits =
+      lastPathComponent(stringByDeletingLastPathComponent(relativePath)) + lastPathComponent(relativePath);
   uint64_t seconds = 0;
   const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), seconds);
   if (error != std::errc() || end != digits.data() + digits.size()) return {};
@@ -49,7 +52,7 @@ Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUI
     const auto files = TRY(itemsInDirectory(slfs_, directory + "/" + subdirectory, opDelegate));
     for (const auto& name : files | std::views::keys | std::views::reverse) {
       const std::string relativePath = fmt::format("{}/{}/{}", directory, subdirectory, name);
-      const auto created = creationDate(subdirectory, name);
+      const auto created = creationDate(relativePath);
       if (!created)
         LOG_ERROR("cannot parse backup record create time: {}", relativePath);
       else if (!TRY(visit(relativePath, *created)))

@@ -3,6 +3,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "backupset/format/BackupRecord.h"
@@ -39,6 +40,9 @@ class BackupRecordReader final {
                                                                      OpDelegate* opDelegate) const;
   // The plan as the newest record of some folder has it; -2 when there is none.
   Result<Json> backupPlanJSONFromLatestBackupRecord(OpDelegate* opDelegate) const;
+
+  // As the relative path of a record has it, in whole seconds.
+  static std::optional<Date> creationDate(std::string_view relativePath);
 
   // What the storage location lists.
   Result<std::vector<std::string>> backupFolderUUIDs(OpDelegate* opDelegate) const;

@@ -12,6 +12,8 @@
 #include "kivagent/run/FolderRecords.h"
 #include "kivagent/run/RunLasts.h"
 #include "kivagent/run/RunStatistics.h"
+#include "kivagent/upkeep/BackupRecordThinner.h"
+#include "kivagent/upkeep/ObjectLockExtender.h"
 #include "model/BackupPlanTransferRate.h"
 
 namespace kiv {
@@ -81,12 +83,50 @@ void writeTotals(Run& run) {
                                   descriptionForSize(progress.bytesUploaded), uploaded, plural(uploaded)));
 }
 
-void applyRetention(Run& run, const PreparedRun& prepared) {
+Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
+  run.progress.phase = RunPhase::extendingLocks;
+  std::vector<ObjectLockExtender::Folder> folders;
+  for (const auto& folder : prepared.folders) {
+    folders.push_back({.uuid = folder->uuid()});
+    if (const auto& record = folder->latestCompleteBackupRecord)
+      folders.back().latestCompleteBackupRecord = record->relativePath();
+  }
+  std::atomic<uint64_t>& count = run.progress.locksExtended;
+  TRY(ObjectLockExtender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control)
+          .extendObjectLocks(folders));
+  run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), count == 1 ? "" : "s"));
+  return {};
+}
+
+Result<> thinBackupRecords(Run& run, PreparedRun& prepared) {
+  run.log.writeLine("Retention: Thinning backup records according to backup plan settings.");
+  auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
+  run.progress.phase = RunPhase::applyingRetention;
+  const auto recordWasDeleted = [&](const std::string& folderUUID, Date created) {
+    run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, folderUUID, created);
+  };
+  BackupRecordThinner thinner(prepared.expandedPlan, std::move(folderUUIDs),
+                              {.reader = *prepared.backupRecordReader,
+                               .writer = *prepared.writer,
+                               .index = *prepared.index,
+                               .recordsInUse = run.agent.recordsInUse,
+                               .storageLocationDbId = run.storageLocationDbId(),
+                               .writeLine = [&](const std::string& line) { run.log.writeLine(line); },
+                               .recordWasDeleted = recordWasDeleted});
+  return thinner.thinBackupRecords(&run.control);
+}
+
+void applyRetention(Run& run, PreparedRun& prepared) {
   if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
-  if (run.errors.count() == 0)
-    return run.log.writeLine("Retention rules were not applied: this version can't do that yet.");
-  run.log.writeLine("Errors occurred during backup; not applying retention rules");
-  saveRetentionOutcome(run, "skippedBackupErrors");
+  if (run.errors.count() > 0) {
+    run.log.writeLine("Errors occurred during backup; not applying retention rules");
+    return saveRetentionOutcome(run, "skippedBackupErrors");
+  }
+  const auto thinned = thinBackupRecords(run, prepared);
+  if (thinned) return saveRetentionOutcome(run, "applied");
+  LOG_ERROR("error occurred thinning backup records: {}", thinned.error());
+  run.errors.errorOccurred(thinned.error());
+  saveRetentionOutcome(run, "failed", &thinned.error());
 }
 
 void removeEmptyBackupFolders(Run& run, PreparedRun& prepared) {
@@ -129,7 +169,7 @@ void backUp(Run& run, PreparedRun& prepared) {
   if (run.request.backsUp()) {
     if (!backUpFolders(run, prepared)) return;
     if (prepared.plan.objectLockDays)
-      run.log.writeLine("Locks on existing data were not extended: this version can't do that yet.");
+      if (const auto extended = extendObjectLocks(run, prepared); !extended) run.errors.errorOccurred(extended.error());
     saveLastCompleteBackupStats(run, prepared);
     if (!run.validates()) writeTotals(run);
     uploadStats(run, prepared);

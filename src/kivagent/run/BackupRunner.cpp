@@ -19,6 +19,8 @@
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/settings/AppInfo.h"
 #include "platform/Computer.h"
+#include "platform/FullDiskAccess.h"
+#include "platform/NoIdleSleep.h"
 #include "platform/System.h"
 
 namespace kiv {
@@ -129,7 +131,12 @@ void BackupRunner::runPlan() {
   saveSessionStart(run_, startDate);
 
   const auto lease = waitForStart();
+  NoIdleSleep noIdleSleep;
   if (lease) {
+    if (plan().preventSleep) {
+      run_.log.writeLine("Preventing computer sleep while backing up");
+      noIdleSleep.activate();
+    }
     doRunPlan();
     run_.progress.phase = RunPhase::cleaningUp;
     if (prepared_) {
@@ -168,6 +175,10 @@ void BackupRunner::runPlan() {
   if (prepared_) saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
   run_.progress.phase = RunPhase::idle;
+  // A run that starts anew knows the plan as it is by then.
+  if (plan().wakeForBackup && !run_.control.restartRequested())
+    if (const auto scheduled = run_.agent.powerEvents.scheduleNextPowerEvent(plan(), endDate); !scheduled)
+      LOG_ERROR("error scheduling next power event: {}", scheduled.error());
 }
 
 void BackupRunner::writeHeader() {
@@ -203,7 +214,18 @@ std::unique_ptr<BackupSetLocks::Lease> BackupRunner::waitForStart() {
   return nullptr;
 }
 
+void BackupRunner::checkFullDiskAccess() {
+  const auto granted = FullDiskAccess::granted();
+  if (!granted) LOG_ERROR("error checking for full disk access: {}", granted.error());
+  if (granted.value_or(true) || !run_.request.backsUp()) return;
+  run_.agent.services.fullDiskAccessWasRevoked();
+  run_.errors.errorOccurred(Error(RunControl::errorDomain, -1,
+                                  "Kiv does not have full disk access. Please add Kiv to System Preferences -> "
+                                  "Security & Privacy -> Full Disk Access"));
+}
+
 void BackupRunner::doRunPlan() {
+  checkFullDiskAccess();
   saveVersion();
   if (!runScriptOf(plan().preflightScript)) return;
   if (const auto allowed = networks_.isOnAllowedNetwork(); !allowed) {

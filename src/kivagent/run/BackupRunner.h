@@ -36,6 +36,7 @@ class BackupRunner final {
   void runPlan();
   void doRunPlan();
   std::unique_ptr<BackupSetLocks::Lease> waitForStart();
+  void checkFullDiskAccess();
   bool storageLocationIsReachable();
   bool runScriptOf(const std::optional<std::string>& path);  // also true when there is none
   void saveVersion();

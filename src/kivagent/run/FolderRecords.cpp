@@ -1,5 +1,7 @@
 #include "kivagent/run/FolderRecords.h"
 
+#include <algorithm>
+
 #include "core/base/LocalFormats.h"
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
@@ -31,6 +33,12 @@ BackupRecord newRecord(const PreparedRun& prepared, const BackupRunnerFolder& fo
 }
 
 Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepared, BackupRecord record) {
+  // The newest record has to be the one with the latest date, also after the clock was set back a little.
+  const auto newest =
+      TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(record.backupFolderUUID, true));
+  const Date latest = newest ? BackupRecordReader::creationDate(*newest).value_or(Date()) : Date();
+  if (latest < *record.creationDate + std::chrono::days(1))
+    record.creationDate = std::max<Date>(*record.creationDate, latest + std::chrono::seconds(1));
   // Records of one second would have one path, and the new one must not take the place of another.
   while (true) {
     const auto other = prepared.index->dbIdForBackupRecordWithRelativePath(record.relativePath());
@@ -49,9 +57,15 @@ bool isLocked(const BackupRecord& record) {
   return until && *until > now();
 }
 
-Result<> remove(Run& run, PreparedRun& prepared, const BackupRecord& record) {
-  if (TRY(prepared.writer->deleteBackupRecordWithRelativePath(record.relativePath(), &run.control)))
-    run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), record);
+Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder, const std::string& path) {
+  const std::string& planUUID = prepared.plan.planUUID;
+  if (run.agent.recordsInUse.contains({run.storageLocationDbId(), planUUID, path})) {
+    LOG_INFO("not deleting in-progress backup record {}: a restore needs it", path);
+    return {};
+  }
+  if (TRY(prepared.writer->deleteBackupRecordWithRelativePath(path, &run.control)))
+    run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), planUUID, folder.uuid(),
+                                              BackupRecordReader::creationDate(path).value_or(Date()));
   return {};
 }
 
@@ -59,12 +73,12 @@ Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const Ba
   const auto paths =
       TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), true));
   for (const std::string& path : paths) {
-    const BackupRecord record =
-        TRY(prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control));
-    if (isLocked(record))
+    // One that can't be read goes too, or it would be in the way of every run.
+    const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control);
+    if (record && isLocked(*record))
       LOG_INFO("not deleting in-progress backup record {}: it is locked", path);
     else
-      TRY(remove(run, prepared, record));
+      TRY(remove(run, prepared, folder, path));
   }
   return {};
 }
@@ -124,7 +138,7 @@ bool saveInProgressBackupRecords(BackupPass& pass) {
       if (!node || (previous && previous->node && previous->node->describesSameItemAs(*node))) return {};
       folder->latestBackupRecord = TRY(store(run, pass.prepared, newRecord(pass.prepared, *folder, node, false)));
       if (!previous || previous->isComplete || isLocked(*previous)) return {};
-      if (const auto removed = remove(run, pass.prepared, *previous); !removed)
+      if (const auto removed = remove(run, pass.prepared, *folder, previous->relativePath()); !removed)
         run.errors.errorOccurred(removed.error(), *folder);
       return {};
     };

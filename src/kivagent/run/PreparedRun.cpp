@@ -96,6 +96,42 @@ class InitializedFlag final : public PlanStore {
   Run& run_;
 };
 
+// What interrupted jobs were about to write.
+Result<> emptyTemporaryDirectory(Run& run, const PreparedRun& prepared, const std::string& directory) {
+  if (!prepared.slfs->usesTempFiles()) return {};
+  const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(directory, &run.control);
+  if (!items && !items.error().isNotFound()) return fail(items.error());
+  for (const auto& [name, item] : items.value_or(ItemsByName())) {
+    const std::string path = stringByAppendingPathComponent(directory, name);
+    if (const auto removed = prepared.slfs->removeFileAtRelativePath(path, {}, &run.control); !removed)
+      LOG_ERROR("error removing temp file {}: {}", path, removed.error());
+  }
+  return {};
+}
+
+Result<BackupConfig> readConfig(Run& run, const PreparedRun& prepared, const std::string& path) {
+  CachedFile file(*prepared.slfs, prepared.plan.planUUID, path);
+  const Bytes content = TRY(file.fetch(&run.control));
+  Json document = TRY(json::parse(content));
+  if (!document.is_object()) return failure(path + " is damaged");
+  const std::string computerName = Computer::name();
+  if (run.request.mode != RunRequest::kCleanupOnly && json::text(document, "computerName") != computerName) {
+    LOG_INFO("rewriting backupconfig.json because computer name changed");
+    document["computerName"] = computerName;
+    TRY(file.writeData(bytesOf(json::write(document)), retainUntil(run, prepared), &run.control));
+  }
+  return BackupConfig::fromJSON(document);
+}
+
+// Without these, locked data could not be read.
+Result<> lockFixedFiles(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
+  const auto until = retainUntil(run, prepared);
+  if (!until) return {};
+  if (prepared.plan.isEncrypted) TRY(prepared.slfs->lockFileAtRelativePath(paths.keySet(), *until, &run.control));
+  TRY(prepared.slfs->lockFileAtRelativePath(paths.backupConfig(), *until, &run.control));
+  return prepared.slfs->lockFileAtRelativePath(paths.backupFoldersJSON(), *until, &run.control);
+}
+
 Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   const BackupSetPaths paths(prepared.plan.planUUID);
   const StorageLocationFS& slfs = *prepared.slfs;
@@ -114,8 +150,9 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
     prepared.encryptor = TRY(Encryptor::create(keySet));
   }
 
-  const Bytes config = TRY(CachedFile(slfs, prepared.plan.planUUID, paths.backupConfig()).fetch(&run.control));
-  prepared.config = TRY(BackupConfig::fromData(config));
+  TRY(emptyTemporaryDirectory(run, prepared, paths.temp()));
+  prepared.config = TRY(readConfig(run, prepared, paths.backupConfig()));
+  TRY(lockFixedFiles(run, prepared, paths));
   if (prepared.config.blobIdentifierType != BackupConfig::kSHA1 &&
       prepared.config.blobIdentifierType != BackupConfig::kSHA256)
     return failure("Unknown blob identifier type in backup configuration.");
@@ -180,11 +217,17 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
   return location;
 }
 
+// Null when there is none, or when it is damaged: then the run does without.
 Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedRun& prepared,
                                                        const std::optional<std::string>& relativePath) {
   if (!relativePath) return nullptr;
-  auto record = TRY(prepared.backupRecordReader->backupRecordWithRelativePath(*relativePath, false, &run.control));
-  return std::make_shared<const BackupRecord>(std::move(record));
+  auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*relativePath, false, &run.control);
+  if (record) return std::make_shared<const BackupRecord>(*std::move(record));
+  // It is the record's own fault only if the storage location does answer.
+  const auto file = prepared.slfs->contentsOfFileAtRelativePath(*relativePath, nullptr, &run.control);
+  if (!file && !file.error().isNotFound()) return fail(record.error());
+  run.log.writeLine(fmt::format("Unable to read backup record {}: {}", *relativePath, record.error().description()));
+  return nullptr;
 }
 
 std::vector<std::string> pseudoMountPoints() {
@@ -204,6 +247,7 @@ Result<bool> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan&
       TRY(prepared.index->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(uuid, false));
   auto latest = TRY(readRecord(run, prepared, latestPath));
   auto latestComplete = latestPath == latestCompletePath ? latest : TRY(readRecord(run, prepared, latestCompletePath));
+  if (!latest) latest = latestComplete;
 
   auto location = locate(run, plan);
   if (!location) {
@@ -245,13 +289,18 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
     run.log.writeLine(fmt::format("{}: {}; rescanning all folders", path, reason));
   };
   const auto& latest = folder.latestCompleteBackupRecord;
-  if (!latest) return mark("No complete backup record found");
-  if (latest->backupPlanJSON.is_null())
+  if (!latest)
+    mark("No complete backup record found");
+  else if (latest->backupPlanJSON.is_null())
     mark("No backup plan found in latest backup record");
   else if (!BackupPlan::fromJSON(latest->backupPlanJSON).isEqualToBackupPlan(prepared.plan))
     mark("Backup plan changed");
-  if (latest->errorCount() > 0) mark("Errors found in latest backup record");
-  run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder.uuid(), path, latest->relativePath());
+  if (latest && latest->errorCount() > 0) mark("Errors found in latest backup record");
+  const auto volume = run.agent.volumes.volumeForMountPoint(folder.realMountPoint());
+  if (volume && volume->owner != 0) mark("User-mounted volume");
+  if (volume && volume->fsTypeName == "nfs") mark("NFS volume");
+  if (latest)
+    run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder.uuid(), path, latest->relativePath());
 }
 
 Result<> openFolders(Run& run, PreparedRun& prepared) {

@@ -4,6 +4,7 @@
 
 #include "kivagent/activity/ActivityLogger.h"
 #include "kivagent/activity/BackupSetLocks.h"
+#include "kivagent/activity/RecordsInUse.h"
 #include "kivagent/run/ChangedDirSet.h"
 #include "kivagent/run/FileChangeListener.h"
 #include "kivagent/run/PlanLasts.h"
@@ -11,6 +12,7 @@
 #include "kivagent/run/RunErrors.h"
 #include "kivagent/run/RunHost.h"
 #include "kivagent/run/RunProgress.h"
+#include "kivagent/settings/PowerEvents.h"
 #include "kivagent/volumes/VolumeManager.h"
 #include "platform/GroupNameCache.h"
 #include "platform/UserNameCache.h"
@@ -32,6 +34,8 @@ struct RunEnvironment {
   FileChangeListener& fileChanges;
   PlanLastsStore& lasts;
   BackupSetLocks& locks;
+  const RecordsInUse& recordsInUse;
+  PowerEvents& powerEvents;
   ActivityErrorStore& activityErrors;
   RunServices& services;
   RunHost& host;

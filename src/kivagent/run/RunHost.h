@@ -30,7 +30,8 @@ class RunServices {
 
   // News for clients, by storage location.
   virtual void backupRecordWasCreated(int64_t /*storageLocationDbId*/, const BackupRecord&) {}
-  virtual void backupRecordWasDeleted(int64_t /*storageLocationDbId*/, const BackupRecord&) {}
+  virtual void backupRecordWasDeleted(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
+                                      const std::string& /*backupFolderUUID*/, Date /*created*/) {}
   virtual void backupFolderWasCreated(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
                                       const BackupFolderInfo&) {}
   virtual void backupFolderWasDeleted(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,

@@ -34,6 +34,8 @@ class TestRun : public testing::Test,
                                                               .fileChanges = fileChanges_,
                                                               .lasts = lastsStore,
                                                               .locks = locks_,
+                                                              .recordsInUse = recordsInUse_,
+                                                              .powerEvents = powerEvents_,
                                                               .activityErrors = *this,
                                                               .services = *this,
                                                               .host = *this});
@@ -79,6 +81,8 @@ class TestRun : public testing::Test,
   std::optional<VolumeManager> volumes_;
   FileChangeListener fileChanges_{nullptr, kTestRoot.directory};
   BackupSetLocks locks_;
+  RecordsInUse recordsInUse_;
+  PowerEvents powerEvents_;
   std::unique_ptr<kiv::Run> run_;
 };
 

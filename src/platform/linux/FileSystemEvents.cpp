@@ -6,6 +6,7 @@
 #include <sys/fanotify.h>
 #include <sys/statfs.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <set>
@@ -79,6 +80,9 @@ class FanotifyEvents final : public FileSystemEvents {
     }
     for (const MountedFileSystem& mounted : *table)
       if (!watch(mounted, before, changes)) unwatched_.push_back(mounted.mountPoint);
+    // After chroot the table may lack the mount that holds everything else.
+    const auto isRoot = [](const MountedFileSystem& mounted) { return mounted.mountPoint == "/"; };
+    if (std::ranges::none_of(*table, isRoot)) unwatched_.push_back("/");
     for (auto& [id, mountPoint] : before) changes.subtrees.push_back(std::move(mountPoint));
   }
 

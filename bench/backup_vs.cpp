@@ -1,0 +1,116 @@
+// The same folders backed up by restic and by a run of ours, in turn: a first backup, and a second one that finds
+// nothing changed. Takes the folders as arguments; both repositories lie in TEST_TMPDIR (or /tmp) meanwhile.
+
+#include <fmt/format.h>
+#include <spawn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <fstream>
+#include <thread>
+
+#include "../tests/TestRuns.h"
+
+namespace kiv {
+namespace {
+
+struct Cost {
+  double seconds, processorSeconds, memoryMB, writtenMB;
+};
+
+double seconds(const timeval& time) {
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+}
+
+Cost cost(const rusage& usage, std::chrono::steady_clock::time_point begin) {
+  return {std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count(),
+          seconds(usage.ru_utime) + seconds(usage.ru_stime), static_cast<double>(usage.ru_maxrss) * 1024 / 1e6,
+          static_cast<double>(usage.ru_oublock) * 512 / 1e6};
+}
+
+[[noreturn]] void quit(const std::string& text) {
+  fmt::print(stderr, "{}\n", text);
+  std::exit(1);
+}
+
+Cost runProgram(std::vector<std::string> command) {
+  std::vector<char*> arguments;
+  for (std::string& argument : command) arguments.push_back(argument.data());
+  arguments.push_back(nullptr);
+  const auto begin = std::chrono::steady_clock::now();
+  pid_t process = 0;
+  if (::posix_spawnp(&process, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0)
+    quit("can't start " + command[0]);
+  int status = 0;
+  rusage usage{};
+  ::wait4(process, &status, 0, &usage);
+  if (status != 0) quit(fmt::format("{} {} failed", command[0], command[1]));
+  return cost(usage, begin);
+}
+
+Cost runOurs(TestRuns& runs) {
+  std::ofstream("/proc/self/clear_refs") << "5";  // peak memory counts from here
+  rusage before{}, after{};
+  ::getrusage(RUSAGE_SELF, &before);
+  const auto begin = std::chrono::steady_clock::now();
+  const Activity activity = runs.run();
+  ::getrusage(RUSAGE_SELF, &after);
+  if (activity.aborted) quit(activity.abortReason.value_or("aborted"));
+  for (const ActivityError& error : runs.errors) fmt::print("{}\n", error.errorMessage.value_or("an error"));
+  fmt::print("{} files, {} of them uploaded\n", activity.countOfFiles, activity.countOfFilesUploaded);
+
+  Cost result = cost(after, begin);
+  result.processorSeconds -= seconds(before.ru_utime) + seconds(before.ru_stime);
+  result.writtenMB -= static_cast<double>(before.ru_oublock) * 512 / 1e6;
+  return result;
+}
+
+void print(const char* title, const Cost& theirs, const Cost& ours) {
+  fmt::print("\n{:<16}{:>10}{:>10}{:>10}\n", title, "restic", "ours", "ratio");
+  const auto line = [&](const char* name, double Cost::*value) {
+    fmt::print("{:<16}{:>10.1f}{:>10.1f}{:>10.2f}\n", name, theirs.*value, ours.*value, ours.*value / theirs.*value);
+  };
+  line("seconds", &Cost::seconds);
+  line("processor s", &Cost::processorSeconds);
+  line("peak MB", &Cost::memoryMB);
+  line("written MB", &Cost::writtenMB);
+}
+
+void compare(const std::vector<std::string>& folders) {
+  TestRuns runs;
+  runs.plan.threadCount = std::thread::hardware_concurrency();
+  runs.plan.backupFolderPlansByUUID.clear();
+  for (size_t i = 0; i < folders.size(); ++i) {
+    const std::string uuid = fmt::format("FOLDER{}", i);
+    runs.plan.backupFolderPlansByUUID[uuid] = {
+        .backupFolderUUID = uuid, .blobStorageClass = "STANDARD", .localPath = folders[i]};
+  }
+
+  const std::string directory = runs.source();  // not backed up
+  ::setenv("RESTIC_REPOSITORY", (directory + "/repository").c_str(), 1);
+  ::setenv("RESTIC_CACHE_DIR", (directory + "/cache").c_str(), 1);
+  ::setenv("RESTIC_PASSWORD", "password", 1);
+  std::vector<std::string> backup{"restic", "backup", "--quiet"};
+  std::vector<std::string> read{"sh", "-c", "tar --create \"$@\" 2>/dev/null | wc --bytes", "sh"};
+  for (auto* command : {&backup, &read}) command->insert(command->end(), folders.begin(), folders.end());
+
+  // Nobody shall pay for being the first to read. restic goes first, because a child inherits our peak memory.
+  runProgram(read);
+  runProgram({"restic", "init", "--quiet"});
+  const Cost theirFirst = runProgram(backup), theirSecond = runProgram(backup);
+  const Cost ourFirst = runOurs(runs), ourSecond = runOurs(runs);
+  print("first backup", theirFirst, ourFirst);
+  print("unchanged", theirSecond, ourSecond);
+  double load = 0;
+  ::getloadavg(&load, 1);
+  fmt::print("\n{} cores, load {:.1f}\n", std::thread::hardware_concurrency(), load);
+}
+
+}  // namespace
+}  // namespace kiv
+
+int main(int argc, char** argv) {
+  std::vector<std::string> folders(argv + 1, argv + argc);
+  if (folders.empty()) folders = {"/usr/lib", "/usr/share"};
+  kiv::compare(folders);
+}
