@@ -13,6 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 void write(const fs::path& path, std::string_view text) {
@@ -180,14 +181,14 @@ TEST(BackupRun, GoesOnAfterACheckpoint) {
 
   auto runner = runs.makeRun(RunRequest::kBackup, std::chrono::milliseconds(20));
   runs.recordWasCreated = [&](const BackupRecord& record) {
-    if (!record.isComplete) runner->stop("enough");
+    if (!record.isComplete && runner->activity().countOfFilesUploaded > 0) runner->stop("enough");
   };
   runner->start();
   const Activity stopped = runs.waitForEnd();
   EXPECT_EQ(stopped.abortReason, "enough");
   EXPECT_GT(stopped.countOfFilesUploaded, 0u);
   EXPECT_LT(stopped.countOfFilesUploaded, kFiles);
-  ASSERT_THAT(runs.records(), SizeIs(1));
+  ASSERT_THAT(runs.records(), Not(IsEmpty()));  // of one checkpoint or more
 
   runs.recordWasCreated = nullptr;
   const Activity resumed = runs.run();

@@ -80,7 +80,7 @@ Result<uint64_t> totalStoredBytesForStorageClass(Connection& db, const std::stri
 Result<BackupRecordTotals> backupRecordTotals(Connection& db) {
   BackupRecordTotals totals;
   totals.backupRecordCount = TRY(number(db, "SELECT COUNT(*) FROM backup_records"));
-  totals.contents.emplace();
+  totals.contents = BackupRecordTotals::Contents();
   // SQLite takes the other columns from the row with the maximum.
   auto row =
       TRY(db.query("SELECT contained_files_count, item_size, MAX(date_created) FROM backup_records "

@@ -120,7 +120,7 @@ Result<Bytes> CachedFile::fetch(OpDelegate* opDelegate) {
   auto bytes = slfs_.contentsOfFileAtRelativePath(relativePath_, nullptr, opDelegate);
   if (bytes)
     keepCopy(*bytes);
-  else
+  else if (!bytes.error().isNotFound())
     LOG_ERROR("failed to read from storage location {}: {}", relativePath_, bytes.error());
   return bytes;
 }
