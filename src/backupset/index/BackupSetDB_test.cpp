@@ -1,31 +1,8 @@
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <fstream>
 #include <future>
 
 #include "backupset/index/TestIndex.h"
-
-// Stands in for the disk under a power cut: only what was synced reaches the directory of survivors.
-namespace {
-std::atomic<int> syncs = 0;
-std::string survivors;
-}  // namespace
-extern "C" int fdatasync(int descriptor) {
-  ++syncs;
-  if (!survivors.empty()) {
-    const auto name = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).filename();
-    std::ofstream copy(survivors + "/" + name.string());
-    std::array<char, 65536> part;
-    ssize_t length = 0;
-    for (off_t offset = 0; (length = pread(descriptor, part.data(), part.size(), offset)) > 0; offset += length)
-      copy.write(part.data(), length);
-  }
-  return static_cast<int>(syscall(SYS_fdatasync, descriptor));
-}
-extern "C" int fsync(int descriptor) {
-  return fdatasync(descriptor);
-}
+#include "core/sqlite/TestDisk.h"
 
 namespace kiv {
 namespace {

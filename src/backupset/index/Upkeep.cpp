@@ -1,8 +1,7 @@
 #include "backupset/index/Upkeep.h"
 
-#include <condition_variable>
-
 #include "backupset/index/Schema.h"
+#include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -66,10 +65,7 @@ Result<> vacuumAndEnableIncrementalAutoVacuum(BackupSetDB& index, const std::fun
     std::jthread watch;
     if (shouldStop)
       watch = std::jthread([&](const std::stop_token& ended) {
-        std::mutex mutex;
-        std::condition_variable_any end;
-        std::unique_lock lock(mutex);
-        while (!end.wait_for(lock, ended, 1s, [&] { return ended.stop_requested(); }))
+        while (sleepUntil(ended, std::chrono::steady_clock::now() + 1s))
           if (shouldStop()) index.interrupt();
       });
     TRY(db.execute("VACUUM"));

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,31 +11,7 @@
 #include <filesystem>
 #include <future>
 
-// Stands in for the disk under a power cut: what was synced is copied aside, and only that survives. It can also fail.
-namespace {
-std::filesystem::path survivors;
-bool diskFails = false;
-}  // namespace
-
-extern "C" int fdatasync(int descriptor) {
-  if (diskFails) {
-    errno = EIO;
-    return -1;
-  }
-  if (!survivors.empty()) {
-    const auto name = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).filename();
-    const int copy = open((survivors / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    std::array<char, 65536> buffer;
-    ssize_t length = 0;
-    for (off_t offset = 0; (length = pread(descriptor, buffer.data(), buffer.size(), offset)) > 0; offset += length)
-      if (write(copy, buffer.data(), length) != length) abort();
-    close(copy);
-  }
-  return static_cast<int>(syscall(SYS_fdatasync, descriptor));
-}
-extern "C" int fsync(int descriptor) {
-  return fdatasync(descriptor);
-}
+#include "core/sqlite/TestDisk.h"
 
 namespace kiv {
 namespace {

@@ -1,12 +1,12 @@
 #include "kivagent/run/BackupRunner.h"
 
 #include <algorithm>
-#include <condition_variable>
 
 #include "backupset/read/CachedFile.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Settings.h"
+#include "core/base/Sleep.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupPhase.h"
@@ -103,15 +103,11 @@ void BackupRunner::work() {
 }
 
 void BackupRunner::report(const std::stop_token& end) {
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  std::condition_variable_any never;
   do {
     updatePause();
     run_.errors.recorder().storeRecorded();
     if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
-    never.wait_for(lock, end, kReportInterval, [] { return false; });
-  } while (!end.stop_requested());
+  } while (sleepUntil(end, std::chrono::steady_clock::now() + kReportInterval));
 }
 
 void BackupRunner::updatePause() {

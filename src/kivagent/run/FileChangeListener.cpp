@@ -1,10 +1,10 @@
 #include "kivagent/run/FileChangeListener.h"
 
-#include <condition_variable>
 #include <filesystem>
 
 #include "core/base/Date.h"
 #include "core/base/Json.h"
+#include "core/base/Sleep.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Files.h"
@@ -62,16 +62,13 @@ FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
       lastsPath_(stringByAppendingPathComponent(applicationSupportDir, "file_change_lasts.dat")) {
   if (!events_) return;
   reader_ = std::jthread([this](std::stop_token stop) {
-    std::mutex mutex;
-    std::condition_variable_any never;
     while (events_->waitForEvents(stop)) {
       {
         const std::lock_guard lock(readMutex_);
         readEvents();
       }
       // Files that are written all the time would keep this thread busy.
-      std::unique_lock lock(mutex);
-      never.wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
+      sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(1));
     }
   });
 }

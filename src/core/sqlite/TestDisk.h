@@ -1,0 +1,40 @@
+#pragma once
+
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+
+// Stands in for the disk under a power cut: what was synced is copied to the directory of survivors, and only that
+// survives. It can also fail. It takes the place of the C library's calls, so one file of a test program includes this.
+namespace {
+std::filesystem::path survivors;
+bool diskFails = false;
+std::atomic<int> syncs = 0;
+}  // namespace
+
+extern "C" int fdatasync(int descriptor) {
+  ++syncs;
+  if (diskFails) {
+    errno = EIO;
+    return -1;
+  }
+  if (!survivors.empty()) {
+    const auto name = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).filename();
+    const int copy = open((survivors / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    std::array<char, 65536> buffer;
+    ssize_t length = 0;
+    for (off_t offset = 0; (length = pread(descriptor, buffer.data(), buffer.size(), offset)) > 0; offset += length)
+      if (write(copy, buffer.data(), length) != length) abort();
+    close(copy);
+  }
+  return static_cast<int>(syscall(SYS_fdatasync, descriptor));
+}
+extern "C" int fsync(int descriptor) {
+  return fdatasync(descriptor);
+}
