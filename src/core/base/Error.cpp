@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/base/Json.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 

@@ -3,15 +3,15 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
 
-#include "core/base/Json.h"
-
 namespace kiv {
 
+using Json = nlohmann::json;
 class Error;
 
 struct Url {

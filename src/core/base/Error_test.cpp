@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "core/base/Json.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {

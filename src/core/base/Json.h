@@ -1,6 +1,5 @@
 #pragma once
 
-#include <expected>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
@@ -8,13 +7,11 @@
 
 #include "core/base/Bytes.h"
 #include "core/base/Date.h"
+#include "core/base/Result.h"
 
 // The one place that reads and writes JSON. The library throws on a wrong type and on text that is not UTF-8; these
 // functions don't, and nobody else calls its converters.
 namespace kiv {
-
-class Error;
-using Json = nlohmann::json;
 
 namespace json {
 
@@ -36,9 +33,8 @@ void setIfPresent(Json& object, std::string_view key, const std::optional<T>& va
   if (value) object[std::string(key)] = *value;
 }
 
-// A Result; core/base/Result.h can't be included here, since errors have a JSON form.
 // Nesting deeper than 512 is an error: copying and writing a value recurses.
-std::expected<Json, Error> parse(ByteView text);
+Result<Json> parse(ByteView text);
 // Compact or indented text. Bytes that are not UTF-8 become U+FFFD.
 std::string write(const Json& value);
 std::string writeIndented(const Json& value);
