@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "agentapi/APIAuthenticator.h"
+#include "kivagent/settings/KivAgentConfigFile.h"
+#include "kivagent/store/KivServerDelegate.h"
+
+namespace kiv {
+
+// The agent's settings as clients change them, and the key of the local API: derived from the app password, or without
+// one a random key that only administrators can read, from the file "clientkey". Any thread.
+class AgentSettings final : private KivAgentConfigDelegate {
+ public:
+  AgentSettings(const std::string& applicationSupportDir, const LocalKeyCryptor& cryptor, KivServerDelegate& delegate);
+
+  Result<KivAgentConfig> load() const { return file_.load(); }
+  Result<Json> document() const;  // for clients: without passwords, and "appPasswordIsSet"
+  // For the start: defaults take the place of missing or unreadable settings. A file that can't be read is an error all
+  // the same.
+  Result<> loadOrWriteDefaults();
+  Result<> ensureNoBuiltInDefaultAppKey();
+
+  // An unchanged value saves nothing and tells nobody.
+  Result<> setLogLevel(int32_t value);
+  Result<> setThrottleDiskIO(bool value);
+  Result<> setHideMenubarIcon(bool value);
+  Result<> setAnimateMenubarIcon(bool value);
+  Result<> setSendCrashReports(bool value);
+  Result<> setAutoUpdate(bool value);
+
+  // Empty takes the password away. Answers whether clients must log in again.
+  Result<bool> setAppPassword(const std::string& newPassword);
+
+  // For every request, so it is kept until the key changes.
+  Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator();
+
+ private:
+  void kivAgentConfigDidChange(const Json& document) override;
+  Result<> useNewAdminKey(KivAgentConfig& config);
+
+  const std::string clientKeyPath_;
+  KivServerDelegate& delegate_;
+  KivAgentConfigFile file_;
+  std::mutex keyMutex_;  // held while password and key file change
+  std::mutex mutex_;     // guards authenticator_
+  std::shared_ptr<const APIAuthenticator> authenticator_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "backupset/format/BlobLoc.h"
+#include "backupset/format/Tree.h"
+#include "kivagent/server/KivServer.h"
+
+// What clients do with the backup sets of a storage location. Any thread but the main queue.
+namespace kiv {
+
+// A backup set opened to read: its location and its keys, if it has any.
+struct OpenedBackupSet {
+  StorageLocation location;
+  StorageLocationFS slfs;
+  std::unique_ptr<Encryptor> encryptor;  // both null for a set that is not encrypted
+  std::unique_ptr<Decryptor> decryptor;
+};
+Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                      const std::optional<std::string>& encryptionPassword);
+
+// The top level of a set: its folders.
+Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                          const std::optional<std::string>& encryptionPassword);
+Result<std::shared_ptr<const Tree>> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc,
+                                                    int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                                    const std::optional<std::string>& encryptionPassword);
+
+struct BackupRecordsRequest {
+  int64_t storageLocationDbId;
+  std::string backupSetUUID, backupFolderUUID;
+  std::optional<std::string> encryptionPassword;
+};
+// {"backupRecords": newest first, "nextStartDate"}
+Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& request, std::optional<Date> startDate,
+                               std::optional<int64_t> limit);
+// Without a path, the newest one.
+Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& request,
+                              const std::optional<std::string>& relativePath, bool includeErrors);
+Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                            const std::string& backupFolderUUID, Date creationDate);
+
+// Jobs: these return the activity to follow.
+Result<Activity> deleteBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID);
+Result<Activity> recoverDeletedBackupSet(KivServer& server, int64_t storageLocationDbId,
+                                         const std::string& backupSetUUID);
+Result<Activity> uploadBackupSet(KivServer& server, const std::string& localBackupSetPath, int64_t storageLocationDbId);
+Result<Activity> downloadBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                   const std::string& destination);
+Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days);
+
+// The requests' own documents.
+Result<Activity> startRestoreJob(KivServer& server, const Json& params);
+Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params);
+
+}  // namespace kiv

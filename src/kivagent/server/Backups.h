@@ -1,0 +1,21 @@
+#pragma once
+
+#include "kivagent/server/KivServer.h"
+
+// What clients ask of plans and their runs. Any thread but the main queue.
+namespace kiv {
+
+// A new or changed plan as a client sends it, with "encryptionPassword" for a new encrypted one, whose key set is
+// written at once. Answers the saved plan.
+Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document);
+// What is stored stays; the plan's local state goes.
+Result<> deleteBackupPlan(KivServer& server, int64_t planDbId);
+
+// These return when the request is queued. What becomes of it shows in the activities.
+Result<> startBackupPlan(KivServer& server, int64_t planDbId, RunRequest::Mode mode);
+Result<> stopBackupPlan(KivServer& server, int64_t planDbId);
+
+Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
+Result<> clearCache(KivServer& server, int64_t planDbId);
+
+}  // namespace kiv

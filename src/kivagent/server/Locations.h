@@ -1,0 +1,17 @@
+#pragma once
+
+#include "kivagent/server/KivServer.h"
+
+// How clients add and change storage locations. Any thread but the main queue.
+namespace kiv {
+
+// A folder of this computer: a plain absolute path, or a disk identifier with a path below it.
+Result<StorageLocation> addFolderStorageLocation(KivServer& server, const Json& params);
+Result<StorageLocation> addSFTPStorageLocation(KivServer& server, const Json& params);
+
+Result<> updateStorageLocationCredentials(KivServer& server, const Json& params);
+// The listing at a path, for a client that lets its user choose a folder there.
+Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
+                                          const std::string& relativePath);
+
+}  // namespace kiv

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kivagent/run/PlanLasts.h"
+#include "kivagent/settings/PowerEvents.h"
+#include "kivagent/store/StorageLocationTable.h"
+#include "model/BackupPlan.h"
+
+namespace kiv {
+
+// Hears of changed plans. Called on the thread of the change, with no lock held.
+class BackupPlanListener {
+ public:
+  virtual ~BackupPlanListener() = default;
+  virtual void backupPlanWasAdded(const BackupPlan& plan) = 0;
+  virtual void backupPlanWasModified(const BackupPlan& plan) = 0;  // also when it was deleted: it is inactive then
+};
+
+// The backup plans. A deleted plan stays as an inactive row. Any thread.
+class BackupPlanTable final : public PlanStore {
+ public:
+  BackupPlanTable(ServerDatabase& database, StorageLocationTable& locations, const SecretStore& secrets,
+                  PlanLastsStore& lasts, PowerEvents& powerEvents, BackupPlanListener& listener)
+      : database_(database),
+        locations_(locations),
+        secrets_(secrets),
+        lasts_(lasts),
+        powerEvents_(powerEvents),
+        listener_(listener) {}
+
+  Result<std::vector<BackupPlan>> activeBackupPlans();  // oldest first
+  Result<std::vector<BackupPlan>> allBackupPlans();     // one for each backup set, oldest first
+  Result<BackupPlan> backupPlanWithDbId(int64_t dbId);  // -2 "backup plan not found"
+
+  // Without planDbId it is a new plan, and beforeInsertEnds runs with its id before it counts as saved. When the row
+  // was written, the rest of a save is carried out whatever fails, and the first failure is returned.
+  Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override;
+  Result<BackupPlan> insertBackupPlan(const BackupPlan& plan,
+                                      const std::function<Result<>(int64_t dbId)>& beforeInsertEnds);
+
+  // For runs: reads the plan, changes it and saves it in one transaction. Restarts nothing.
+  Result<BackupPlan> changeBackupPlan(int64_t dbId, const std::function<void(BackupPlan&)>& change);
+  // The date of the last complete backup, which is in the rows only.
+  Result<> setLastBackedUp(int64_t dbId, Date date);
+
+  Result<> deactivateBackupPlansWithInactiveStorageLocations();
+  Result<> validateNoActiveBackupPlan(const std::string& planUUID, int64_t storageLocationDbId);
+
+ private:
+  ServerDatabase& database_;
+  StorageLocationTable& locations_;
+  const SecretStore& secrets_;
+  PlanLastsStore& lasts_;
+  PowerEvents& powerEvents_;
+  BackupPlanListener& listener_;
+};
+
+}  // namespace kiv
