@@ -1,5 +1,6 @@
-// The same folders backed up by restic and by a run of ours, in turn: a first backup, and a second one that finds
-// nothing changed. Takes the folders as arguments; both repositories lie in TEST_TMPDIR (or /tmp) meanwhile.
+// The same folders backed up by restic and by a run of ours, in turn: a first backup, a second one that finds nothing
+// changed, and a restore, whose files are compared with the folders. Takes the folders as arguments; both repositories
+// and both restores lie in TEST_TMPDIR (or /tmp) meanwhile.
 
 #include <fmt/format.h>
 #include <spawn.h>
@@ -10,6 +11,8 @@
 #include <thread>
 
 #include "../tests/TestRuns.h"
+#include "backupset/read/BackupRecordReader.h"
+#include "kivagent/restore/RestoreJob.h"
 
 namespace kiv {
 namespace {
@@ -48,21 +51,53 @@ Cost runProgram(std::vector<std::string> command) {
   return cost(usage, begin);
 }
 
-Cost runOurs(TestRuns& runs) {
+template <class Work>
+Cost costOf(Work&& work) {
   std::ofstream("/proc/self/clear_refs") << "5";  // peak memory counts from here
   rusage before{}, after{};
   ::getrusage(RUSAGE_SELF, &before);
   const auto begin = std::chrono::steady_clock::now();
-  const Activity activity = runs.run();
+  work();
   ::getrusage(RUSAGE_SELF, &after);
-  if (activity.aborted) quit(activity.abortReason.value_or("aborted"));
-  for (const ActivityError& error : runs.errors) fmt::print("{}\n", error.errorMessage.value_or("an error"));
-  fmt::print("{} files, {} of them uploaded\n", activity.countOfFiles, activity.countOfFilesUploaded);
-
   Cost result = cost(after, begin);
   result.processorSeconds -= seconds(before.ru_utime) + seconds(before.ru_stime);
   result.writtenMB -= static_cast<double>(before.ru_oublock) * 512 / 1e6;
   return result;
+}
+
+Cost runOurs(TestRuns& runs) {
+  Activity activity;
+  const Cost result = costOf([&] { activity = runs.run(); });
+  if (activity.aborted) quit(activity.abortReason.value_or("aborted"));
+  for (const ActivityError& error : runs.errors) fmt::print("{}\n", error.errorMessage.value_or("an error"));
+  fmt::print("{} files, {} of them uploaded\n", activity.countOfFiles, activity.countOfFilesUploaded);
+  return result;
+}
+
+// Each folder to where it lies below the target, as restic does it.
+void restoreOurs(TestRuns& runs, const std::string& target) {
+  struct Host final : JobHost {
+    void activityDidChange(const Activity& activity) override { last = activity; }
+    Activity last;
+  } host;
+  RecordsInUse recordsInUse;
+  const StorageServices storage = runs.storage();
+  const auto slfs = StorageLocationFS::open(runs.storageLocation, storage, nullptr);
+  if (!slfs) quit(slfs.error().description());
+  const BackupRecordReader reader(*slfs, runs.plan.planUUID, nullptr);
+  for (const auto& [uuid, folder] : runs.plan.backupFolderPlansByUUID) {
+    auto record = reader.latestBackupRecordForBackupFolderUUID(uuid, nullptr);
+    if (!record) quit(record.error().description());
+    RestoreJob job({.activity = {.createdDate = now(), .uuid = uuid, .backupSetUUID = runs.plan.planUUID},
+                    .storageLocation = runs.storageLocation,
+                    .backupRecord = *std::move(record),
+                    .selectedRelativePaths = {"/"},
+                    .destinationParams = {{"path", target + *folder.localPath}},
+                    .requestor = {::geteuid(), ::getegid()}},
+                   {storage, recordsInUse}, host);
+    job.run();
+    for (const Error& error : job.errors()) fmt::print("{}\n", error.description());
+  }
 }
 
 void print(const char* title, const Cost& theirs, const Cost& ours) {
@@ -74,6 +109,7 @@ void print(const char* title, const Cost& theirs, const Cost& ours) {
   line("processor s", &Cost::processorSeconds);
   line("peak MB", &Cost::memoryMB);
   line("written MB", &Cost::writtenMB);
+  std::fflush(stdout);  // deleting the files at the end may take longer than all the rest
 }
 
 void compare(const std::vector<std::string>& folders) {
@@ -101,6 +137,13 @@ void compare(const std::vector<std::string>& folders) {
   const Cost ourFirst = runOurs(runs), ourSecond = runOurs(runs);
   print("first backup", theirFirst, ourFirst);
   print("unchanged", theirSecond, ourSecond);
+
+  const std::string restored = directory + "/restored";
+  const Cost theirRestore = runProgram({"restic", "restore", "latest", "--quiet", "--target", directory + "/theirs"});
+  const Cost ourRestore = costOf([&] { restoreOurs(runs, restored); });
+  print("restore", theirRestore, ourRestore);
+  for (const std::string& folder : folders)
+    runProgram({"diff", "--recursive", "--no-dereference", "--brief", folder, restored + folder});
   double load = 0;
   ::getloadavg(&load, 1);
   fmt::print("\n{} cores, load {:.1f}\n", std::thread::hardware_concurrency(), load);

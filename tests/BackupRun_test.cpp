@@ -1,12 +1,15 @@
 // Whole backups, from the folder of a plan to a record that another program can read.
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <sys/xattr.h>
 
 #include <fstream>
 
 #include "TestRuns.h"
+#include "kivagent/run/LocalSource.h"
 
 namespace kiv {
 namespace {
@@ -61,6 +64,7 @@ TEST(BackupRun, StoresATreeOnce) {
   expectClean(first, runs);
   EXPECT_EQ(first.totalFiles, files + 1);  // the pipe too
   EXPECT_EQ(first.countOfFiles, files + 1);
+  EXPECT_GT(first.countOfBytesUploaded, 30'300'000u);  // the noise
 
   // What was never stored goes, which changes only its directory.
   fs::remove(runs.source() + "/a/pipe");
@@ -127,6 +131,77 @@ TEST(BackupRun, ReportsWhatItCantStore) {
   EXPECT_THAT(runs.records(), SizeIs(2));
 }
 
+// An ordinary user may not read everything; root can do without its rights for a while.
+class OrdinaryUser {
+ public:
+  explicit OrdinaryUser(std::initializer_list<fs::path> own) {
+    if (!isRoot_) return;
+    for (const fs::path& directory : own) {
+      EXPECT_EQ(::chown(directory.c_str(), kNobody, kNobody), 0);
+      for (const auto& entry : fs::recursive_directory_iterator(directory))
+        EXPECT_EQ(::lchown(entry.path().c_str(), kNobody, kNobody), 0);
+    }
+    EXPECT_EQ(::seteuid(kNobody), 0);
+  }
+  ~OrdinaryUser() { EXPECT_TRUE(!isRoot_ || ::seteuid(0) == 0); }
+
+ private:
+  static constexpr uid_t kNobody = 65534;
+  const bool isRoot_ = ::geteuid() == 0;
+};
+
+void makeSocket(const std::string& directory) {
+  const int socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = "socket"};
+  const fs::path before = fs::current_path();  // the address has no room for a long path
+  fs::current_path(directory);
+  EXPECT_EQ(::bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+  fs::current_path(before);
+  ::close(socket);
+}
+
+TEST(BackupRun, StoresRealTrees) {
+  TestRuns runs;
+  const std::string source = runs.source();
+  size_t files = makeTree(source);
+  for (const char* name : {" ", "~", "-rf", "*?[a]", "back\\slash", "\"", "tab\t\x01", "e\u0301", "\u00e9",
+                           "\U0001F4BE", "CON", "a.", ".hidden", "con:colon"})
+    write(source + "/names/" + name, name), ++files;
+  write(source + "/names/" + std::string(255, 'n'), "long name"), ++files;
+  for (int i = 0; i < 20'000; ++i) write(fmt::format("{}/wide/{}", source, i), std::to_string(i % 1'000)), ++files;
+  fs::create_hard_link(source + "/small", source + "/hard link"), ++files;
+  fs::create_directory_symlink("..", source + "/names/up"), ++files;
+  makeSocket(source + "/a");
+
+  std::string deep = source + "/deep";
+  while (deep.size() < 3'900) deep += "/directory";  // nearly as long as a path may be
+  write(deep + "/bottom", "deep"), ++files;
+
+  write(source + "/unreadable/file", "secret");
+  write(source + "/unreadable/directory/file", "secret");
+  write(source + "/not UTF-8/\xff", "a name that is not UTF-8");
+  fs::permissions(source + "/unreadable/file", fs::perms::none);
+  fs::permissions(source + "/unreadable/directory", fs::perms::none);
+
+  Activity activity;
+  {
+    const OrdinaryUser user{fs::path(source).parent_path(), kTestRoot.directory};
+    activity = runs.run();
+  }
+  EXPECT_FALSE(activity.aborted) << activity.abortReason.value_or("");
+  std::vector<std::string> reported;
+  for (const ActivityError& error : runs.errors)
+    reported.push_back(error.localPath.value_or(error.errorMessage.value_or("")).substr(source.size()));
+  EXPECT_THAT(reported, testing::UnorderedElementsAre("/unreadable/file", "/unreadable/directory", "/not UTF-8/\xff"));
+  EXPECT_EQ(activity.countOfFiles, files + 3);  // the pipe, the socket and the unreadable file too
+
+  // All else is there.
+  std::string missing;
+  for (const char* name : {"not UTF-8/\\udcff", "unreadable/file", "unreadable/directory/file"})
+    missing += fmt::format("{}/{}: only here\n", source, name);
+  EXPECT_EQ(runs.check(), missing);
+}
+
 TEST(BackupRun, KeepsDeletedFiles) {
   TestRuns runs;
   runs.plan.keepDeletedFiles = true;
@@ -169,6 +244,109 @@ TEST(BackupRun, ReadsFilesThatChange) {
     for (int i = 0; i < 5; ++i) runs.run();
   }
   runs.errors.clear();
+  expectClean(runs.run(), runs);
+  EXPECT_EQ(runs.check(), "");
+}
+
+// Real files, about which a test has its say.
+class ScriptedSource final : public Source {
+ public:
+  struct Script {
+    std::function<void(const std::string& name, FileStatus&)> listed = [](auto&, auto&) {};
+    std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
+  };
+  ScriptedSource(const std::string& folder, const Script& script) : files_(folder), script_(script) {}
+
+  Result<FileStatus> status(const std::string& path) override { return files_.status(path); }
+  Result<std::unique_ptr<Source::Directory>> openDirectory(const std::string& path) override {
+    return std::make_unique<Directory>(TRY(files_.openDirectory(path)), script_);
+  }
+  Result<std::unique_ptr<Source::File>> openFile(const std::string& path) override {
+    return std::make_unique<File>(TRY(files_.openFile(path)), path, script_);
+  }
+  Result<std::string> readLink(const std::string& path) override { return files_.readLink(path); }
+  Attributes attributes(const std::string& path) override { return files_.attributes(path); }
+
+ private:
+  struct Directory final : Source::Directory {
+    Directory(std::unique_ptr<Source::Directory> real, const Script& script) : real(std::move(real)), script(script) {}
+    const FileStatus& status() const override { return real->status(); }
+    Result<std::vector<std::string>> names() override { return real->names(); }
+    Result<FileStatus> statusOf(const std::string& name) override {
+      auto status = real->statusOf(name);
+      if (status) script.listed(name, *status);
+      return status;
+    }
+    Attributes attributes() override { return real->attributes(); }
+    const std::unique_ptr<Source::Directory> real;
+    const Script& script;
+  };
+  struct File final : Source::File {
+    File(std::unique_ptr<Source::File> real, std::string path, const Script& script)
+        : real(std::move(real)), path(std::move(path)), script(script) {}
+    Result<size_t> read(ByteSpan into) override {
+      script.read(path);
+      return real->read(into);
+    }
+    std::string description() const override { return real->description(); }
+    Result<FileStatus> status() override { return real->status(); }
+    std::vector<Hole> holes() override { return real->holes(); }
+    Attributes attributes() override { return real->attributes(); }
+    const std::unique_ptr<Source::File> real;
+    const std::string path;
+    const Script& script;
+  };
+
+  LocalSource files_;
+  const Script& script_;
+};
+
+TEST(BackupRun, HasAChoiceAboutFilesInTheCloud) {
+  constexpr uint32_t kDataless = 0x40000000;
+  const ScriptedSource::Script script{.listed = [](auto& name, FileStatus& status) {
+    if (name == "cloud") status.flags |= kDataless;
+  }};
+  for (const int32_t option : {0, 1, 2}) {  // report, ignore, read
+    SCOPED_TRACE(option);
+    TestRuns runs;
+    runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+    runs.plan.datalessFilesOption = option;
+    write(runs.source() + "/cloud", "contents");
+    write(runs.source() + "/file", "other contents");
+    const Activity activity = runs.run();
+    EXPECT_EQ(activity.errorCount, option == 0);
+    EXPECT_EQ(activity.countOfFilesUploaded, option == 2 ? 2u : 1u);
+    const std::string missing = option == 2 ? "" : runs.source() + "/cloud: only here\n";
+    EXPECT_EQ(runs.check(), missing);
+  }
+}
+
+TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {
+  TestRuns runs;
+  const std::string source = runs.source();
+  for (const char* name : {"changed", "removed", "shrunk", "grown"}) write(source + "/" + name, noise(100'000));
+  write(source + "/removed too", "contents");
+  std::atomic<int> changes = 0;
+  const ScriptedSource::Script script{.listed =
+                                          [&](auto& name, auto&) {
+                                            if (name == "removed too") fs::remove(source + "/removed too"), ++changes;
+                                          },
+                                      .read =
+                                          [&](const std::string& path) {
+                                            if (path == "/changed")
+                                              write(source + path, noise(100'000).replace(50'000, 1, "?")), ++changes;
+                                            if (path == "/shrunk" && fs::file_size(source + path) > 50'000)
+                                              fs::resize_file(source + path, 50'000), ++changes;
+                                            if (path == "/grown") fs::resize_file(source + path, 150'000), ++changes;
+                                            if (path == "/removed") fs::remove(source + path), ++changes;
+                                            if (path == "/grown") write(source + "/created", "contents");
+                                          }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  expectClean(runs.run(), runs);
+  EXPECT_GE(changes, 5);
+  EXPECT_THAT(runs.check(), Not(testing::HasSubstr("shrunk: ")));
+
+  runs.openSource = nullptr;
   expectClean(runs.run(), runs);
   EXPECT_EQ(runs.check(), "");
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <mutex>
 
+#include "WatchedItemFS.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
 #include "core/io/Files.h"
@@ -21,7 +22,13 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
   explicit TestRuns(const std::string& password = {}) {
     std::filesystem::create_directories(source());
     std::filesystem::create_directories(directory_ + "/location");
-    registerFolderLocations(registry, volumes_);
+    ItemFSRegistry folders;
+    registerFolderLocations(folders, volumes_);
+    registry.add("folder", [this, open = *folders.builderForProviderType("folder")](ItemFSRequest& request) {
+      auto opened = open(request);
+      if (opened && moment) opened->itemFS = std::make_unique<WatchedItemFS>(std::move(opened->itemFS), moment);
+      return opened;
+    });
     const int64_t dbId = ++lastDbId_;
     storageLocation = {.active = true,
                        .dbId = dbId,
@@ -43,7 +50,7 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
   }
   ~TestRuns() override { std::filesystem::remove_all(directory_); }
 
-  StorageServices storage() { return {registry, secrets_, *this}; }
+  StorageServices storage() { return {registry, secrets_, *this, networkVolumes}; }
   std::string source() const { return directory_ + "/source"; }
   std::string setDirectory() const { return directory_ + "/location/" + plan.planUUID; }
 
@@ -66,7 +73,9 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
                                                          .powerEvents = powerEvents_,
                                                          .activityErrors = *this,
                                                          .services = *this,
-                                                         .host = *this});
+                                                         .host = *this,
+                                                         .openSource = openSource,
+                                                         .readerProgram = readerProgram});
   }
   // The last activity.
   Activity waitForEnd() {
@@ -103,10 +112,16 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
   }
 
   ItemFSRegistry registry;
+  NetworkVolumes* networkVolumes = nullptr;
   BackupPlan plan;
   StorageLocation storageLocation;
-  std::vector<ActivityError> errors;                          // of all runs
-  std::function<void(const BackupRecord&)> recordWasCreated;  // may be absent
+  std::vector<ActivityError> errors;  // of all runs
+
+  // These may be absent.
+  std::function<void(const BackupRecord&)> recordWasCreated;
+  std::function<void()> moment;  // of the storage location
+  std::function<std::unique_ptr<Source>(const std::string& path)> openSource;
+  std::string readerProgram;
 
  private:
   void activityChanged(const Activity& activity) override {

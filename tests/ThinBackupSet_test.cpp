@@ -23,11 +23,13 @@ TEST(ThinBackupSet, LeavesASetWholeOverYears) {
   plan.retainMonths = 12;
   const RecordsInUse nobody;
   size_t deleted = 0;
+  const auto location = StorageLocationFS::open(runs.storageLocation, runs.storage(), nullptr);
+  ASSERT_TRUE(location);
   const auto opened = BackupRecordThinnerInitializer::createBackupRecordThinner(
-      plan, runs.storageLocation, runs.storage(), nobody, [](const std::string&) {}, [&](auto&, Date) { ++deleted; },
-      nullptr);
+      plan, *location, runs.storageLocation.providerType, runs.storage().secrets, nobody, [](const std::string&) {},
+      [&](auto&, Date) { ++deleted; }, nullptr);
   ASSERT_TRUE(opened) << opened.error().description();
-  const auto& [slfs, encryptor, decryptor, reader, index, writer, thinner] = **opened;
+  const auto& [encryptor, decryptor, reader, index, writer, thinner] = **opened;
 
   // Each backup has a new file, and others that change every few backups: packs are shared by records that stay and
   // records that go.

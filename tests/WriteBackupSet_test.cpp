@@ -6,6 +6,7 @@
 #include <random>
 
 #include "TestBackupSet.h"
+#include "WatchedItemFS.h"
 
 namespace kiv {
 namespace {
@@ -72,51 +73,6 @@ TEST(WriteBackupSet, KeepsEveryByte) {
 
 // --- Sudden ends ---
 
-// The process ends when one file of the storage location is there, just before that, or when one is removed.
-class LastItemFS final : public ItemFS {
- public:
-  static constexpr int kDied = 42;
-  LastItemFS(std::unique_ptr<ItemFS> itemFS, int end) : fs_(std::move(itemFS)), end_(end) {}
-
-  std::string errorDomain() const override { return fs_->errorDomain(); }
-  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool deleted, OpDelegate* op) override {
-    return fs_->itemsByNameInDirectory(path, deleted, op);
-  }
-  Result<Item> itemAtPath(const std::string& path, OpDelegate* op) override { return fs_->itemAtPath(path, op); }
-  Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refresh, DataTransferDelegate* dtd,
-                                     OpDelegate* op) override {
-    return fs_->contentsOfFileAtPath(path, refresh, dtd, op);
-  }
-  Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
-                                       DataTransferDelegate* dtd, OpDelegate* op) override {
-    return fs_->readContentsOfRange(range, path, buffer, dtd, op);
-  }
-  Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
-                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* op) override {
-    pass();
-    auto item = fs_->createFile(contents, path, storageClass, lockUntil, dtd, op);
-    pass();
-    return item;
-  }
-  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versions,
-                            OpDelegate* op) override {
-    auto removed = fs_->removeFileAtPath(path, versions, op);
-    if (removed) pass();
-    return removed;
-  }
-  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* op) override {
-    return fs_->removeDirectoryAtPath(path, op);
-  }
-
- private:
-  void pass() {
-    if (moment_++ == end_) ::_exit(kDied);
-  }
-  const std::unique_ptr<ItemFS> fs_;
-  const int end_;
-  int moment_ = 0;
-};
-
 TEST(WriteBackupSet, SurvivesASuddenEnd) {
   const std::string source = kRoot + "/source", first = kRoot + "/first", copy = kRoot + "/copy";
   fs::create_directories(source + "/directory");
@@ -132,6 +88,7 @@ TEST(WriteBackupSet, SurvivesASuddenEnd) {
   writeFile(source + "/large", 256'001, 21);
   writeFile(source + "/standalone", 20'000'001, 22);
 
+  constexpr int kDied = 42;
   int status = 0, end = 0;
   for (; end < 100; ++end) {
     SCOPED_TRACE(end);
@@ -139,7 +96,12 @@ TEST(WriteBackupSet, SurvivesASuddenEnd) {
     fs::copy(first, copy, fs::copy_options::recursive);
     TestBackupSet set(copy, {}, true);
     const pid_t child = ::fork();
-    if (child == 0) ::_exit(set.backUp(source, std::make_unique<LastItemFS>(set.itemFS(), end)) ? 0 : 1);
+    if (child == 0) {
+      const auto die = [moment = 0, end]() mutable {
+        if (moment++ == end) ::_exit(kDied);
+      };
+      ::_exit(set.backUp(source, std::make_unique<WatchedItemFS>(set.itemFS(), die)) ? 0 : 1);
+    }
     ASSERT_EQ(::waitpid(child, &status, 0), child);
     ASSERT_TRUE(WIFEXITED(status));
 
@@ -147,7 +109,7 @@ TEST(WriteBackupSet, SurvivesASuddenEnd) {
     // The next job builds on what is left, and tidies up.
     ASSERT_TRUE(set.backUp(source, set.itemFS()));
     expectCompleteRecords(set, 2);
-    if (WEXITSTATUS(status) == LastItemFS::kDied) continue;
+    if (WEXITSTATUS(status) == kDied) continue;
     expectBackupOf(source, set);
     break;
   }

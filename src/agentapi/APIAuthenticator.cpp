@@ -1,7 +1,10 @@
 #include "agentapi/APIAuthenticator.h"
 
+#include "core/crypto/AES.h"
 #include "core/crypto/Encoding.h"
+#include "core/crypto/HMAC.h"
 #include "core/crypto/KeyDerivation.h"
+#include "core/crypto/Random.h"
 
 namespace kiv {
 
@@ -9,6 +12,41 @@ Result<APIAuthenticator> APIAuthenticator::withAppPassword(std::string_view appP
   const auto salt = hexStringToData(settings::kApiKeySalt);
   if (!salt || salt->size() != 8) return fail(errorDomain, -1, "error deriving key from app password");
   return APIAuthenticator(pbkdf2(Digest::Kind::sha1, appPassword, *salt, 200'000, 64));
+}
+
+Result<APIAuthenticator> APIAuthenticator::withDerivedAppPassword(ByteView derivedAppPassword) {
+  if (derivedAppPassword.size() < 64) return fail(errorDomain, -1, "invalid derived app password");
+  return APIAuthenticator(secretBytes(derivedAppPassword.first(64)));
+}
+
+std::string APIAuthenticator::base64HMAC(std::string_view dateString, ByteView encryptedBody) const {
+  return encodeBase64(hmacSHA256(hmacKey(), {bytesOf(dateString), encryptedBody}));
+}
+
+bool APIAuthenticator::isValidHMAC(std::string_view base64HMAC, std::string_view dateString,
+                                   ByteView encryptedBody) const {
+  return equalInConstantTime(bytesOf(base64HMAC), bytesOf(this->base64HMAC(dateString, encryptedBody)));
+}
+
+Bytes APIAuthenticator::encrypt(ByteView plaintext) const {
+  Bytes message(kAESBlock + plaintext.size() + kAESBlock);
+  const ByteSpan iv = ByteSpan(message).first(kAESBlock);
+  fillWithRandomBytes(iv);
+  const size_t length = aesEncrypt(cipherKey(), iv, plaintext, ByteSpan(message).subspan(kAESBlock));
+  message.resize(kAESBlock + length);
+  return message;
+}
+
+Result<Bytes> APIAuthenticator::decrypt(ByteView message) const {
+  if (message.size() >= kAESBlock) {
+    const ByteView ciphertext = message.subspan(kAESBlock);
+    Bytes plaintext(ciphertext.size());
+    if (const auto length = aesDecrypt(cipherKey(), message.first(kAESBlock), ciphertext, plaintext)) {
+      plaintext.resize(*length);
+      return plaintext;
+    }
+  }
+  return fail(errorDomain, -1, "decrypt request body: error -1");
 }
 
 }  // namespace kiv

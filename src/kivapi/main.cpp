@@ -1,1 +1,48 @@
-int main() {}
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "agentapi/KivAgentAPI.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+
+// kivapi METHOD PATH [JSON]: one request to the agent's API, for developers and scripts.
+
+namespace kiv {
+namespace {
+
+constexpr const char* kUsage =
+    "usage: kivapi METHOD PATH [JSON]\n"
+    "\tkivapi GET /api/v1/backups/all\n"
+    "\tkivapi POST /api/v1/addFolderStorageLocation '{\"path\": \"/backups\", \"name\": \"Disk\"}'\n"
+    "KIV_PASSWORD in the environment is the app password.\n"
+    "src/agentapi/Routes.cpp has all requests.\n";
+
+Result<std::string> reply(const std::string& method, const std::string& path, const std::string& body) {
+  const char* password = std::getenv("KIV_PASSWORD");
+  const auto api =
+      TRY(KivAgentAPI::create(stringWithRandomUUID(), password ? password : settings::kDefaultAppPassword));
+  if (body != "{}") TRY(api.requireSecretKey());
+  const Bytes reply = TRY(api.executeRequest(path, method, body));
+  const auto json = json::parse(reply);  // an activity's log is none
+  return json ? json::writeIndented(*json) + '\n' : std::string(textOf(reply));
+}
+
+}  // namespace
+}  // namespace kiv
+
+int main(int argc, char** argv) {
+  if (argc < 3 || argc > 4) {
+    std::fputs(kiv::kUsage, stderr);
+    return 1;
+  }
+  kiv::ZoLog::shared().setZoLogLevel(0);
+  const auto reply = kiv::reply(argv[1], argv[2], argc == 4 ? argv[3] : "{}");
+  if (!reply) {
+    std::fprintf(stderr, "%s\n", reply.error().description().c_str());
+    return 1;
+  }
+  if (std::fwrite(reply->data(), 1, reply->size(), stdout) == reply->size() && std::fflush(stdout) == 0) return 0;
+  std::perror("write error");
+  return 1;
+}

@@ -1,1 +1,5 @@
-int main() {}
+#include "kivc/Kivc.h"
+
+int main(int argc, char** argv) {
+  return kiv::Kivc({argv + 1, argv + argc}).run();
+}

@@ -17,6 +17,7 @@
 #include "platform/FullDiskAccess.h"
 #include "platform/GroupNameCache.h"
 #include "platform/Process.h"
+#include "platform/Task.h"
 #include "platform/UserNameCache.h"
 
 namespace kiv {
@@ -37,8 +38,8 @@ TEST_F(SystemTest, ProductVersion) {
   EXPECT_EQ(System::productVersion(file).error().description(), "failed to parse " + file);
   write("/os-release", "NAME=\"Some Linux\"\n");
   EXPECT_EQ(System::productVersion(file).error().description(), "ProductVersion not found in " + file);
-  write("/os-release", "NAME=\"Some Linux\"\nVERSION_ID=\"12.4\"\nID=some\n");
-  EXPECT_EQ(System::productVersion(file).value(), "12.4");
+  write("/os-release", "PRETTY_NAME=\"Some Linux 12.4\"\nVERSION_ID=\"12.4\"\n");
+  EXPECT_EQ(System::productVersion(file).value(), "Some Linux 12.4");
 }
 
 TEST_F(SystemTest, PhysicalMemoryIsThatOfTheContainer) {
@@ -105,7 +106,16 @@ TEST_F(SystemTest, RunningPrograms) {
   ASSERT_TRUE(own);
   EXPECT_EQ(*own, std::filesystem::read_symlink("/proc/self/exe"));
   EXPECT_TRUE(Process::isProcessRunningWithExecutablePath(*own));
-  EXPECT_FALSE(Process::isProcessRunningWithExecutablePath(directory_ + "/program"));
+
+  const auto program = directory_ + "/program";
+  EXPECT_FALSE(Process::isProcessRunningWithExecutablePath(program));
+  std::filesystem::copy_file("/usr/bin/sleep", program);
+  Task task(program, {"60"});
+  std::jthread running([&] { EXPECT_TRUE(task.execute()); });
+  while (!Process::isProcessRunningWithExecutablePath(program)) std::this_thread::yield();
+  Process::killProcessesWithExecutablePath(program);
+  running.join();
+  EXPECT_EQ(task.terminationSignal(), SIGKILL);
   EXPECT_EQ(ExePath::pathForPid(-1), std::nullopt);
 }
 

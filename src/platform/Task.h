@@ -23,6 +23,9 @@ class Task final {
   // PATH, in "/". Only root may do so. Otherwise the program inherits user, environment and directory.
   void runAsUser(uid_t uid) { uid_ = uid; }
 
+  // For what must not stand among the arguments, which every user of the computer can read.
+  void addEnvironment(std::string_view name, std::string_view value);
+
   // Takes each line of the program's output as it comes, without its end. Both outputs then share one pipe, so that
   // their lines stay in order, and none of them is collected.
   void handleLines(std::function<void(std::string_view line)> handleLine) { handleLine_ = std::move(handleLine); }
@@ -39,6 +42,7 @@ class Task final {
   std::string launchPath_;
   std::vector<std::string> args_;
   std::optional<uid_t> uid_;
+  std::vector<std::string> addedEnvironment_;
   std::function<void(std::string_view)> handleLine_;
   int32_t exitCode_ = 0;
   std::optional<int> terminationSignal_;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/base/Date.h"
+#include "core/base/Json.h"
 
 namespace kiv {
 
@@ -25,6 +26,7 @@ struct Item {
   std::optional<std::string> versionIds;  // separated by single blanks
 
   std::string description() const;
+  Json toJSON() const;  // for clients that browse
 };
 
 using ItemsByName = std::map<std::string, Item>;

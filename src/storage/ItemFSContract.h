@@ -24,12 +24,16 @@ namespace kiv {
 class ItemFSPlace {
  public:
   virtual ~ItemFSPlace() = default;
-  virtual std::unique_ptr<ItemFS> open() = 0;  // as often as asked for, always over the same place
-  virtual std::string path() const = 0;        // all objects of the tests lie below it
+  // As often as asked for, always over the same place. Null when this machine can't have one: the tests are skipped.
+  virtual std::unique_ptr<ItemFS> open() = 0;
+  virtual std::string path() const = 0;  // all objects of the tests lie below it
 };
 
 class ItemFSContract : public testing::TestWithParam<std::function<std::unique_ptr<ItemFSPlace>()>> {
  protected:
+  void SetUp() override {
+    if (!fs_) GTEST_SKIP() << "no place to test this provider here";
+  }
   std::string at(std::string_view relativePath) const {
     return stringByAppendingPathComponent(place_->path(), relativePath);
   }

@@ -13,12 +13,14 @@
 namespace kiv {
 
 class ItemFSRegistry;
+class NetworkVolumes;
 
 // What opening storage locations takes. The agent makes one and lends it; any thread may use it.
 struct StorageServices {
   const ItemFSRegistry& registry;
   const SecretStore& secrets;
   StorageLocationStore& locations;
+  NetworkVolumes* networkVolumes = nullptr;  // for files that lie on shares; the registry has its own way to them
 };
 
 struct StorageLocationOptions {

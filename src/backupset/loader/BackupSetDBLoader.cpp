@@ -303,14 +303,18 @@ Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
 Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID,
                                                  Objects objects) {
   const auto start = DBLStats::start();
-  const auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
+  auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
   stats_.recordBucket(DBLStats::kBackupRecordRead, start);
-  if (!record)
-    return fail(
-        record.error().errorWithModifiedDescription(fmt::format("{}: {}", relativePath, record.error().description())));
+  // Without a password none could be read.
+  if (!record && record.error().code() == KeySet::kWrongPassword) return fail(record.error());
 
-  const auto inserted = insertBackupRecord(*record, backupFolderUUID);
+  const auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
   if (inserted) return true;
+  // Nobody knows whether a damaged one was complete, and only those of checkpoints are removed without being asked.
+  if (!record)
+    record = BackupRecord{.isComplete = true,
+                          .backupFolderUUID = backupFolderUUID,
+                          .creationDate = BackupRecordReader::creationDate(relativePath)};
   const Error& error = inserted.error();
   if (objects == Objects::areThoseOfTheIndex && error.isNotFound()) return fail(error);
   TRY(blameBackupRecord(error));

@@ -284,10 +284,15 @@ TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
   }
 }
 
-TEST_F(BackupSetDBLoaderTest, SaysWhichRecordFileCanNotBeRead) {
-  const auto path = backUp("x");
-  store(path, "damaged");
-  EXPECT_THAT(load(*openIndex("rebuilt")).error().description(), testing::StartsWith(path + ": "));
+TEST_F(BackupSetDBLoaderTest, ADamagedRecordFileCostsOnlyItself) {
+  backUp("x");
+  store(backUp("y"), "damaged");
+  backUp("z");
+  const auto index = openIndex("rebuilt");
+  ASSERT_TRUE(load(*index));
+  EXPECT_THAT(counts_, ElementsAre(3, 2, 1, 0));
+  EXPECT_TRUE(index->isInitialized().value());
+  EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", true)->empty());
 }
 
 // --- An index in use ---

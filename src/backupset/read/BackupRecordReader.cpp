@@ -114,6 +114,11 @@ Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std:
   return *std::move(record);
 }
 
+bool BackupRecordReader::isDamaged(const std::string& relativePath, OpDelegate* opDelegate) const {
+  const auto file = slfs_.contentsOfFileAtRelativePath(relativePath, nullptr, opDelegate);
+  return file || file.error().isNotFound();
+}
+
 Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsForBackupFolderUUID(
     const std::string& backupFolderUUID, bool includeErrors, std::optional<Date> startDate, size_t limit,
     OpDelegate* opDelegate) const {

@@ -24,6 +24,8 @@ class BackupRecordReader final {
 
   Result<BackupRecord> backupRecordWithRelativePath(const std::string& relativePath, bool includeErrors,
                                                     OpDelegate* opDelegate) const;
+  // After a failed read: whether that is the record's own fault. It is only if the storage location does answer.
+  bool isDamaged(const std::string& relativePath, OpDelegate* opDelegate) const;
 
   struct Page {
     std::vector<BackupRecord> backupRecords;  // newest first

@@ -54,12 +54,8 @@ void keepCorruptObject(const BlobLoc& blobLoc, ByteView object) {
 
 }  // namespace
 
-BlobLocReader::BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor,
-                             std::function<void()> packWasDownloaded)
-    : slfs_(slfs),
-      backupSetUUID_(std::move(backupSetUUID)),
-      blobReader_(decryptor),
-      packWasDownloaded_(std::move(packWasDownloaded)) {}
+BlobLocReader::BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor)
+    : slfs_(slfs), backupSetUUID_(std::move(backupSetUUID)), blobReader_(decryptor) {}
 
 Result<ByteView> BlobLocReader::readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                                          OpDelegate* opDelegate) {
@@ -133,7 +129,6 @@ std::shared_ptr<CachedFile> BlobLocReader::pack(const std::string& relativePath)
         stats->recordBucket(DBLStats::kPackDownload, start);
         stats->addBytes(length, DBLStats::kPackDownload);
       }
-      if (packWasDownloaded_) packWasDownloaded_();
     };
     packs_.push_back(std::make_shared<CachedFile>(slfs_, backupSetUUID_, relativePath, std::move(didFetch)));
     found = std::prev(packs_.end());

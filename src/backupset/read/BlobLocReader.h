@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -22,9 +21,7 @@ class BlobLocReader final {
   static constexpr std::string_view errorDomain = "BlobLocReaderErrorDomain";
 
   // No decryptor for a backup set that is not encrypted. All must outlive the reader.
-  // `packWasDownloaded` may be absent; it is called from any thread.
-  BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor,
-                std::function<void()> packWasDownloaded = {});
+  BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor);
 
   // The plaintext lies in one of the buffers, and stays there until that is used again.
   Result<ByteView> readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
@@ -44,7 +41,6 @@ class BlobLocReader final {
   const StorageLocationFS& slfs_;
   const std::string backupSetUUID_;
   const BlobReader blobReader_;
-  const std::function<void()> packWasDownloaded_;
   std::atomic<DBLStats*> loaderStats_ = nullptr;
 
   std::mutex mutex_;                                // guards packs_

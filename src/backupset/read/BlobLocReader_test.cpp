@@ -32,8 +32,7 @@ class BlobLocReaderTest : public TestLocation {
   const std::shared_ptr<const KeySet> keySet_ = std::make_shared<const KeySet>(KeySet::withRandomKeys({}));
   const std::unique_ptr<Encryptor> encryptor_ = Encryptor::create(keySet_).value();
   const std::unique_ptr<Decryptor> decryptor_ = Decryptor::create(keySet_).value();
-  std::atomic<int> downloads_ = 0;
-  BlobLocReader reader_{slfs_, uuid_, decryptor_.get(), [this] { ++downloads_; }};
+  BlobLocReader reader_{slfs_, uuid_, decryptor_.get()};
 };
 
 TEST_F(BlobLocReaderTest, DownloadsEachPackOnceWhoeverReads) {
@@ -53,7 +52,6 @@ TEST_F(BlobLocReaderTest, DownloadsEachPackOnceWhoeverReads) {
         }
       });
   }
-  EXPECT_EQ(downloads_, kPacks);
   for (const auto& [request, count] : fs_->requests) EXPECT_EQ(count, 1) << request;
   uint64_t bytes = 0;
   for (const auto& [path, contents] : fs_->files) bytes += contents.size();

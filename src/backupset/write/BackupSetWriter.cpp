@@ -26,7 +26,7 @@ BackupSetWriter::BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan
       blobLocReader_(slfs, planUUID_, decryptor) {
   for (const auto& [uuid, folderPlan] : backupPlan.backupFolderPlansByUUID)
     packSetWritersByBackupFolderUUID_.try_emplace(uuid, planUUID_, folderPlan.blobStorageClass.value_or("STANDARD"),
-                                                  slfs_, index_);
+                                                  slfs_, index_, memory_);
 }
 
 Result<PackSetWriter*> BackupSetWriter::packSetWriter(const std::string& backupFolderUUID) {
@@ -40,7 +40,8 @@ Result<ByteView> BackupSetWriter::storedForm(ByteView plaintext, BufferSet& buff
   const uint64_t compressed = TRY(LZ4Compressor::lz4Deflate(plaintext, buffers.compressedBuffer));
   const ByteView object = buffers.compressedBuffer.first(compressed);
   if (!encryptor_) return object;
-  Buffer& into = buffers.encryptedCompressedBuffer;
+  // The plaintext is done with, unless version one has yet to look for the blob.
+  Buffer& into = hasVersionOneKeys() ? buffers.encryptedCompressedBuffer : buffers.plaintextBuffer;
   const uint64_t encrypted =
       TRY(keys ? encryptor_->encrypt(object, *keys, into, true) : encryptor_->encrypt(object, into, true));
   return into.first(encrypted);

@@ -38,13 +38,16 @@ class BackupSetWriter final {
     BlobLoc blobLoc;
     bool uploaded = false;  // false: the set had it
   };
-  // The blob may lie in the plaintext buffer. The description is for the log.
+  // The blob may lie in the plaintext buffer, which is overwritten. The description is for the log.
   Result<PutBlob> putBlob(ByteView blob, std::string_view blobDescription, const std::string& backupFolderUUID,
                           BufferSet& buffers, const UploadOptions& options);
   Result<BlobLoc> putTree(const Tree& tree, const std::string& backupFolderUUID, BufferSet& buffers,
                           const UploadOptions& options);
   // Stores all that was put before, of every folder, and then the record.
   Result<> putBackupRecord(const BackupRecord& record, const UploadOptions& options);
+
+  // To be asked before a large chunk is read into a buffer.
+  MemoryAllowance& memory() { return memory_; }
 
   // --- Removing (BackupSetWriterRemoval.cpp) ---
 
@@ -109,6 +112,7 @@ class BackupSetWriter final {
   BackupSetIndex& index_;
   const bool validate_;
   BlobLocReader blobLocReader_;
+  MemoryAllowance memory_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
   std::atomic<bool> indexHasAllRecords_ = false;                           // as far as this writer knows
 };

@@ -10,8 +10,6 @@ namespace kiv {
 
 // By kind. A pack is full when it is longer than this, so it exceeds it by up to one object.
 static constexpr std::array<uint64_t, 3> kThresholds = {5'000'000, 40'000'000, 4'000'000};
-// No further pack is begun while so much waits to be stored: two large packs, or a good many small ones.
-static constexpr uint64_t kMostSealedBytes = 80'000'000;
 
 std::optional<Date> UploadOptions::lockUntil() const {
   if (!objectLockDays) return {};
@@ -20,12 +18,13 @@ std::optional<Date> UploadOptions::lockUntil() const {
 }
 
 PackSetWriter::PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
-                             BackupSetIndex& index)
+                             BackupSetIndex& index, MemoryAllowance& memory)
     : backupSetUUID_(backupSetUUID),
       paths_(backupSetUUID),
       storageClass_(std::move(storageClass)),
       slfs_(slfs),
-      index_(index) {}
+      index_(index),
+      memory_(memory) {}
 
 // --- Adding ---
 
@@ -60,9 +59,7 @@ Result<BlobLoc> PackSetWriter::addLZ4CompressedTree(const Tree& tree, ByteView o
 
 Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, const UploadOptions& options) {
   while (!filling_[kind]) {
-    uint64_t sealedBytes = 0;
-    for (const auto& pack : sealed_) sealedBytes += pack->length;
-    if (sealedBytes >= kMostSealedBytes) {
+    if (!sealed_.empty() && !memory_.hasRoomForPack()) {
       TRY(advanceOldest(lock, options));
       continue;  // others may have begun the pack meanwhile
     }
@@ -72,16 +69,14 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
     const std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
     const int64_t packFileDbId =
         TRY(index_.insertUncommittedPackFileWithRelativePath(relativePath, kind == kLargeBlobs, storageClassOf(kind)));
-    if (spareBuffers_.empty()) spareBuffers_.push_back(std::make_unique<Buffer>("pack builder"));
-    filling_[kind].reset(new Pack{kind, relativePath, packFileDbId, std::move(spareBuffers_.back())});
-    spareBuffers_.pop_back();
+    filling_[kind].reset(new Pack{kind, relativePath, packFileDbId});
   }
   return filling_[kind].get();
 }
 
 Result<BlobLoc> PackSetWriter::add(Pack& pack, ByteView object, const std::string& blobIdentifier) {
-  TRY(pack.buffer->growToAtLeast(pack.length + object.size()));
-  std::copy(object.begin(), object.end(), pack.buffer->bytes() + pack.length);  // std::ranges::copy goes byte by byte
+  TRY(pack.buffer.growToAtLeast(pack.length + object.size()));
+  std::copy(object.begin(), object.end(), pack.buffer.bytes() + pack.length);  // std::ranges::copy goes byte by byte
   BlobLoc blobLoc{.blobIdentifier = blobIdentifier,
                   .isPacked = true,
                   .isLargePack = pack.kind == kLargeBlobs,
@@ -98,14 +93,13 @@ Result<BlobLoc> PackSetWriter::add(Pack& pack, ByteView object, const std::strin
 PackSetWriter::Pack& PackSetWriter::seal(Kind kind) {
   sealed_.push_back(std::move(filling_[kind]));
   sealed_.back()->number = ++sealedCount_;
+  memory_.packIsFull(sealed_.back()->length);
   return *sealed_.back();
 }
 
 Result<> PackSetWriter::commitPackFiles(const UploadOptions& options) {
   Lock lock(mutex_);
-  TRY(commit(lock, options));
-  spareBuffers_.clear();  // the folder may be done
-  return {};
+  return commit(lock, options);
 }
 
 Result<> PackSetWriter::commit(Lock& lock, const UploadOptions& options) {
@@ -128,10 +122,11 @@ Result<> PackSetWriter::store(Lock& lock, Pack& pack, const UploadOptions& optio
   pack.isGoingUp = true;
   lock.unlock();
   auto stored = upload(pack, options);
+  if (stored) pack.buffer.release();
   lock.lock();
   pack.isGoingUp = false;
   if (stored) {
-    spareBuffers_.push_back(std::move(pack.buffer));
+    memory_.packIsStored(pack.length);
     std::erase_if(sealed_, [&](const auto& sealed) { return sealed.get() == &pack; });
   }
   uploadEnded_.notify_all();
@@ -139,7 +134,7 @@ Result<> PackSetWriter::store(Lock& lock, Pack& pack, const UploadOptions& optio
 }
 
 Result<> PackSetWriter::upload(const Pack& pack, const UploadOptions& options) const {
-  const ByteView contents = pack.buffer->first(pack.length);
+  const ByteView contents = pack.buffer.first(pack.length);
   const std::string& relativePath = *pack.relativePath;
   const auto lockUntil = options.lockUntil();
   LOG_DEBUG("saving pack {}", relativePath);

@@ -12,6 +12,7 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/write/BackupSetIndex.h"
+#include "backupset/write/MemoryAllowance.h"
 #include "core/io/Buffer.h"
 #include "storage/StorageLocationFS.h"
 
@@ -40,7 +41,7 @@ class PackSetWriter final {
  public:
   // The storage class is that of the folder's blobs.
   PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
-                BackupSetIndex& index);
+                BackupSetIndex& index, MemoryAllowance& memory);
 
   const std::string& storageClass() const { return storageClass_; }
 
@@ -63,7 +64,7 @@ class PackSetWriter final {
     Kind kind;
     Shared<std::string> relativePath;
     int64_t packFileDbId;
-    std::unique_ptr<Buffer> buffer;
+    Buffer buffer{"pack builder"};
     uint64_t length = 0;
     std::unordered_map<std::string, BlobLoc> treeBlobLocsByBlobIdentifier;
     uint64_t number = 0;  // counts the sealed ones
@@ -87,13 +88,13 @@ class PackSetWriter final {
   const std::string storageClass_;
   const StorageLocationFS& slfs_;
   BackupSetIndex& index_;
+  MemoryAllowance& memory_;
 
   std::mutex mutex_;  // guards all below
   std::condition_variable uploadEnded_;
   std::array<std::unique_ptr<Pack>, 3> filling_;  // by kind; null until there is something to put in
   std::deque<std::unique_ptr<Pack>> sealed_;      // and not stored yet, oldest first
   uint64_t sealedCount_ = 0;
-  std::vector<std::unique_ptr<Buffer>> spareBuffers_;  // of stored packs: fresh memory costs as much as a hash of it
 };
 
 }  // namespace kiv

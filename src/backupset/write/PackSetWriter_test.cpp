@@ -39,7 +39,8 @@ class PackSetWriterTest : public TestLocation {
   }
 
   MemoryIndex index_;
-  PackSetWriter packs_{uuid_, "ONEZONE_IA", slfs_, index_};
+  MemoryAllowance memory_;
+  PackSetWriter packs_{uuid_, "ONEZONE_IA", slfs_, index_, memory_};
 };
 
 TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {

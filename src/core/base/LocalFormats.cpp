@@ -12,6 +12,8 @@ namespace kiv {
 
 namespace {
 
+using icu::DateFormat;
+
 icu::Locale locale() {
   const auto& locale = icu::Locale::getDefault();
   const bool isSet = *locale.getLanguage() && std::string_view(locale.getVariant()) != "POSIX";
@@ -26,11 +28,16 @@ tm localTime(Date date) {
   return time;
 }
 
-std::string text(icu::DateFormat& format, Date date, const tm& time) {
+std::string text(DateFormat& format, Date date, const tm& time) {
   format.adoptTimeZone(new icu::SimpleTimeZone(static_cast<int32_t>(time.tm_gmtoff) * 1000, {}));
   icu::UnicodeString text;
   std::string utf8;
   return format.format(secondsSince1970(date) * 1000, text).toUTF8String(utf8);
+}
+
+std::string text(Date date, DateFormat::EStyle dayStyle, DateFormat::EStyle timeStyle) {
+  const std::unique_ptr<DateFormat> format(DateFormat::createDateTimeInstance(dayStyle, timeStyle, locale()));
+  return text(*format, date, localTime(date));
 }
 
 }  // namespace
@@ -46,10 +53,15 @@ std::string localText(double number, int mostFractionDigits) {
 }
 
 std::string localText(Date date) {
-  using icu::DateFormat;
-  const std::unique_ptr<DateFormat> format(
-      DateFormat::createDateTimeInstance(DateFormat::kShort, DateFormat::kShort, locale()));
-  return text(*format, date, localTime(date));
+  return text(date, DateFormat::kShort, DateFormat::kShort);
+}
+
+std::string localDay(Date date) {
+  return text(date, DateFormat::kMedium, DateFormat::kNone);
+}
+
+std::string localDayAndTime(Date date) {
+  return text(date, DateFormat::kMedium, DateFormat::kShort);
 }
 
 std::string logTextFromDate(Date date) {

@@ -10,6 +10,8 @@ namespace kiv {
 
 std::string localText(double number, int mostFractionDigits = 0);  // 1,234.5
 std::string localText(Date date);                                  // 11/14/23, 10:13 PM
+std::string localDay(Date date);                                   // Nov 14, 2023
+std::string localDayAndTime(Date date);                            // Nov 14, 2023, 10:13 PM
 std::string logTextFromDate(Date date);                            // 14-Nov-2023 22:13:20 CET
 
 }  // namespace kiv

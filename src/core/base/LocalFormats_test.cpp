@@ -19,6 +19,8 @@ TEST(LocalFormats, FollowTheEnvironmentAndAreAmericanWithoutOne) {
     icu::Locale::setDefault(icu::Locale(unset), status);
     EXPECT_EQ(localText(1234567), "1,234,567");
     EXPECT_EQ(localText(winter), "11/14/23, 11:13\u202FPM");
+    EXPECT_EQ(localDay(winter), "Nov 14, 2023");
+    EXPECT_EQ(localDayAndTime(winter), "Nov 14, 2023, 11:13\u202FPM");
     EXPECT_EQ(logTextFromDate(winter), "14-Nov-2023 23:13:20 CET");
     EXPECT_EQ(logTextFromDate(summer), "22-Jul-2023 06:26:40 CEST");
   }

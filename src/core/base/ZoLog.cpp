@@ -78,7 +78,7 @@ void ZoLog::writeLine(std::string_view text) {
   auto line = fmt::format("{}  {}\n", textFromDate(time, "yyyy/MM/dd HH:mm:ss:SSS"), text);
   if (files_) {
     files_->write(std::move(line), time);
-  } else {
+  } else if (mask_) {  // a program that turned the log off has standard error to itself
     (void)!::write(STDERR_FILENO, line.data(), line.size());
   }
 }

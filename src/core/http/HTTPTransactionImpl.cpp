@@ -372,7 +372,8 @@ Result<> HTTPTransactionImpl::run(ByteView body, DataTransferDelegate* delegate,
   curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
+  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, stayOnThisComputer_ ? 0L : 1L);
+  if (stayOnThisComputer_) curl_easy_setopt(curl, CURLOPT_PROXY, "");
   curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 20L);
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
   // Curl alone would let child processes inherit its connections.

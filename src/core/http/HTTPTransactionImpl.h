@@ -32,6 +32,9 @@ class HTTPTransactionImpl final {
   void setAllowConstrainedNetworkAccess(bool allow) { allowConstrainedNetworkAccess_ = allow; }
   void setAllowExpensiveNetworkAccess(bool allow) { allowExpensiveNetworkAccess_ = allow; }
 
+  // For requests to the computer itself: no proxy sees them, and no redirect leads them away.
+  void setStayOnThisComputer(bool stay) { stayOnThisComputer_ = stay; }
+
   const std::string& url() const { return url_; }
   const std::string& requestMethod() const { return method_; }
   const HTTPHeaders& requestHeaders() const { return requestHeaders_; }
@@ -56,6 +59,7 @@ class HTTPTransactionImpl final {
   WriteBuffer& responseBuffer_;
   bool allowConstrainedNetworkAccess_ = true;
   bool allowExpensiveNetworkAccess_ = true;
+  bool stayOnThisComputer_ = false;
   HTTPHeaders requestHeaders_;
   HTTPHeaders responseHeaders_;
   int responseCode_ = 0;

@@ -234,6 +234,21 @@ Result<std::unique_ptr<Database>> Database::open(const std::string& path, Option
   return database;
 }
 
+Result<std::unique_ptr<Database>> Database::openReadOnly(const std::string& path, std::stop_token stop) {
+  sqlite3* handle = nullptr;
+  const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOMUTEX, nullptr);
+  std::unique_ptr<Database> database(new Database(path, handle));
+  if (result != SQLITE_OK) return fail(database->connection_.error(result));
+  sqlite3_busy_timeout(handle, 1000);
+  // interrupt() would miss a statement that is just about to begin.
+  database->stop_ = std::move(stop);
+  constexpr int kInstructionsBetween = 10'000;
+  sqlite3_progress_handler(
+      handle, kInstructionsBetween,
+      [](void* stop) -> int { return static_cast<const std::stop_token*>(stop)->stop_requested(); }, &database->stop_);
+  return database;
+}
+
 Result<Database::Entry> Database::enter(Durability durability) {
   const auto self = std::this_thread::get_id();
   if (owner_ == self)

@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -156,6 +157,9 @@ class Database {
   };
   static Result<std::unique_ptr<Database>> open(const std::string& path, Options options);
   static Result<std::unique_ptr<Database>> open(const std::string& path) { return open(path, Options()); }
+  // For a look at a file that others write: changes nothing, and has a second of patience. After a stop, statements
+  // that take long fail with 9, also a running one.
+  static Result<std::unique_ptr<Database>> openReadOnly(const std::string& path, std::stop_token stop);
 
   // Both take a block Connection& -> Result<T> and return what it returns.
   // Here every statement commits by itself. What reads and then writes belongs in a transaction.
@@ -184,6 +188,7 @@ class Database {
   Result<Entry> enter(Durability durability);
 
   const std::string path_;
+  std::stop_token stop_;
   std::mutex mutex_;  // guards the connection and its durability
   std::atomic<std::thread::id> owner_;
   Connection connection_;

@@ -347,5 +347,24 @@ TEST_F(DatabaseTest, InterruptEndsARunningStatement) {
   EXPECT_THAT(names(*database_), ElementsAre());
 }
 
+TEST_F(DatabaseTest, ReadsWhatOthersWriteUntilThereIsAStop) {
+  std::stop_source stop;
+  const auto reader = Database::openReadOnly(path_, stop.get_token()).value();
+  execute("INSERT INTO names (name) VALUES ('a')");
+  EXPECT_THAT(names(*reader), ElementsAre("a"));
+  EXPECT_FALSE(reader->inDatabase([](Connection& connection) { return add(connection, "b"); }));
+
+  const auto countForever = [&] {
+    return reader->inDatabase([](Connection& connection) {
+      return connection.execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT MAX(i) FROM n");
+    });
+  };
+  auto running = std::async(std::launch::async, countForever);
+  EXPECT_EQ(running.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  stop.request_stop();
+  EXPECT_EQ(running.get().error().code(), 9);
+  EXPECT_EQ(countForever().error().code(), 9);
+}
+
 }  // namespace
 }  // namespace kiv

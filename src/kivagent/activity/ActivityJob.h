@@ -32,7 +32,7 @@ class ActivityJob final : public OpDelegate {
   void begin(std::string_view name);
   void end();  // tells the host for the last time
 
-  void requestStop(const std::string& reason = "User requested abort");
+  void requestStop(const std::string& reason);
   std::stop_token stopToken() const { return stop_.get_token(); }
   Result<> opShouldContinue() override;
 

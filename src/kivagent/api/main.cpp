@@ -1,1 +1,118 @@
-int main() {}
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <boost/asio/signal_set.hpp>
+#include <csignal>
+#include <cstdio>
+
+#include "core/base/Sleep.h"
+#include "core/base/ZoLog.h"
+#include "core/io/Files.h"
+#include "core/io/SystemCall.h"
+#include "kivagent/api/RequestHandlers.h"
+#include "kivagent/api/RequestManager.h"
+#include "kivagent/api/WebSocketManager.h"
+#include "kivagent/server/KivServer.h"
+#include "platform/ProcessPriority.h"
+#include "platform/System.h"
+#include "storage/sftp/SFTPServerImpl.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::chrono::seconds kLongestEnd{15};
+
+// Two agents would share a database. The scripts of a run don't inherit the lock.
+Result<Descriptor> lockAgentFiles(const std::string& directory) {
+  TRY(ensureDirectoryExists(directory));
+  const std::string path = directory + "/agent.lock";
+  Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  if (!file) return callFailed("open", path, "failed to open " + path);
+  if (::flock(file.get(), LOCK_EX | LOCK_NB) != 0)
+    return fail(KivServer::errorDomain, -1, "Another KivAgent already uses " + directory);
+  return file;
+}
+
+// Ends the agent on the first signal, for which jobs get some time; on the second at once.
+class SignalHandler {
+ public:
+  SignalHandler(KivServer& server, RequestManager& requests, WebSocketManager& pushes)
+      : server_(server), requests_(requests), pushes_(pushes), signals_(server.queue.context(), SIGTERM, SIGINT) {
+    signals_.async_wait([this](boost::system::error_code cancelled, int) {
+      if (!cancelled) end();
+    });
+  }
+
+ private:
+  void end() {
+    LOG_INFO("ending");
+    for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, [](int) { ::_exit(1); });
+    server_.stop();
+    // Requests may wait for the main queue, so it goes on until they have ended.
+    thread_ = std::jthread([this] {
+      const auto limit = std::chrono::steady_clock::now() + kLongestEnd;
+      pushes_.stop();
+      bool ended = requests_.stop(kLongestEnd);
+      const auto isIdle = [this] {
+        bool idle = false;
+        server_.queue.runAndWait([&] { idle = server_.isIdle(); });
+        return idle;
+      };
+      while (ended && !isIdle()) {
+        ended = std::chrono::steady_clock::now() < limit;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      }
+      if (ended) return server_.queue.stop();
+      LOG_WARN("ending in the middle of a job");
+      ::_exit(0);
+    });
+  }
+
+  KivServer& server_;
+  RequestManager& requests_;
+  WebSocketManager& pushes_;
+  boost::asio::signal_set signals_;
+  std::jthread thread_;
+};
+
+Result<> runAgent() {
+  const KivAgentConstants& constants = KivAgentConstants::shared();
+  const Descriptor lock = TRY(lockAgentFiles(constants.applicationSupportDir));
+  TRY(ZoLog::shared().initializeWithLogsDir(constants.agentLogsDir, kKivAgent,
+                                            System::productVersion().value_or("unknown system")));
+  ProcessPriority::lowerCPUPriority();  // it goes on without; the log says so
+
+  TRY(SFTPServerImpl::initializeLibrary());
+
+  MainQueue queue;
+  WebSocketManager pushes;
+  const auto server = TRY(KivServer::create(constants, queue, pushes));
+  for (const Error& error : server->initializationErrors())
+    fmt::print(stderr, "server initialization errors: {}\n", error.description());
+
+  RequestHandlers handlers(*server, pushes);
+  RequestManager requests(handlers);
+  const SignalHandler signals(*server, requests, pushes);
+  queue.post([&] {
+    server->finishInit();
+    requests.start(constants.agentRequestPort);
+    pushes.start(constants.webSocketPort, handlers);
+  });
+  queue.run();
+  return {};
+}
+
+}  // namespace
+}  // namespace kiv
+
+int main(int argc, char** argv) {
+  if (argc > 1 && std::string_view(argv[1]) == "--version") {
+    fmt::print("{}\n", kiv::settings::kVersion);
+    return 0;
+  }
+  std::signal(SIGPIPE, SIG_IGN);  // a write to a helper that died fails with an error
+  const auto ran = kiv::runAgent();
+  if (!ran) fmt::print(stderr, "{}\n", ran.error().description());
+  return ran ? 0 : 1;
+}

@@ -11,6 +11,8 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/TreeRestoreItem.h"
+#include "platform/NoIdleSleep.h"
+#include "storage/shares/NetworkVolumes.h"
 
 namespace kiv {
 
@@ -27,6 +29,8 @@ RestoreJob::RestoreJob(RestoreRequest request, const RestoreServices& services, 
                .isFromNetworkShare = request_.backupRecord.localPath.value_or("").starts_with("//")} {}
 
 void RestoreJob::run() {
+  NoIdleSleep noIdleSleep;
+  noIdleSleep.activate();
   job_.begin("Restore");
   writeHeader();
   {
@@ -76,9 +80,8 @@ void RestoreJob::saveLog() {
 // --- Opening the backup set ---
 
 Result<> RestoreJob::restore() {
-  if (json::text(request_.destinationParams, "mountPoint").value_or("").starts_with("//"))
-    return fail(kErrorDomain, -1,
-                "Restoring to a network share is not supported; mount it, and restore to its directory");
+  const std::string mountPoint = json::text(request_.destinationParams, "mountPoint").value_or("");
+  if (mountPoint.starts_with("//")) TRY(mountDestination(mountPoint));
   if (!destination_.starts_with("/"))
     return fail(kErrorDomain, -1, fmt::format("not an absolute path: {:?}", destination_));
   if (request_.selectedRelativePaths.empty()) return fail(kErrorDomain, -1, "no relative paths specified");
@@ -105,9 +108,19 @@ Result<> RestoreJob::restore() {
   return result;
 }
 
+// Here "path" is only what the user reads, but for its last component, the directory to restore into.
+Result<> RestoreJob::mountDestination(const std::string& uncPath) {
+  const std::string relativePath = stringByAppendingPathComponent(
+      json::text(request_.destinationParams, "relativePath").value_or(""), lastPathComponent(destination_));
+  TRY(StorageLocationFS::checkRelativePath(relativePath));
+  share_ = TRY(acquireNetworkVolume(services_.storage.networkVolumes, uncPath));
+  destination_ = stringByAppendingPathComponent(share_->mountPoint(), relativePath);
+  return {};
+}
+
 Result<> RestoreJob::openKeys(bool isEncrypted) {
   if (!isEncrypted && !request_.encryptionPassword) return {};
-  KeySet opened = TRY(openPlanKeySet(*slfs_, request_.backupRecord.backupPlanUUID, request_.activity.backupPlanDbId,
+  KeySet opened = TRY(openPlanKeySet(*slfs_, request_.backupRecord.backupPlanUUID, request_.planDbId,
                                      services_.storage.secrets, &job_, request_.encryptionPassword));
   const auto keySet = std::make_shared<const KeySet>(std::move(opened));
   decryptor_ = TRY(Decryptor::create(keySet));
@@ -142,6 +155,8 @@ Result<> RestoreJob::runPasses() {
 }
 
 Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
+  // Archived objects take hours. Without its share, the mount point is a directory of the local disk.
+  if (share_) TRY(share_->perform([this] { return share_->checkMounted(); }));
   BufferSet buffers("restore job");
   const bool withFullPaths = json::text(request_.destinationParams, "restoreOption") == "original";
   const auto selections = RestoreSelection::forPaths(request_.selectedRelativePaths, withFullPaths);

@@ -9,10 +9,12 @@
 #include "backupset/format/BackupRecord.h"
 #include "core/crypto/Decryptor.h"
 #include "core/crypto/Encryptor.h"
+#include "kivagent/activity/JobManager.h"
 #include "kivagent/activity/RecordsInUse.h"
 #include "kivagent/restore/RestorePass.h"
 #include "kivagent/restore/RestoreSelection.h"
 #include "storage/ItemFSRegistry.h"
+#include "storage/shares/UNCVolume.h"
 
 namespace kiv {
 
@@ -20,9 +22,12 @@ struct RestoreRequest {
   Activity activity;  // as the agent has stored it
   StorageLocation storageLocation;
   BackupRecord backupRecord;
+  std::optional<int64_t> planDbId;                // whose keys this computer has, if the set is a plan's
   std::optional<std::string> encryptionPassword;  // when this computer may not know the key
   std::vector<std::string> selectedRelativePaths;
-  Json destinationParams;  // "path", the destination; "restoreOption", of which only "original" matters
+  // "path", the destination; "restoreOption", of which only "original" matters. On a network share also "mountPoint",
+  // its UNC path, and "relativePath", the directory above the destination.
+  Json destinationParams;
   bool overwriteExistingFiles = false;
   Owner requestor;
 };
@@ -37,29 +42,21 @@ struct RestoreServices {
       makeArchiveRetriever = {};
 };
 
-// A restore of whatever format. Its manager owns it, and runs it on a thread.
-class IRestoreJob {
- public:
-  virtual ~IRestoreJob() = default;
-  virtual void run() = 0;
-  virtual void requestStop() = 0;  // any thread, as below
-  virtual std::vector<Error> errors() const = 0;
-};
-
-// Restores what was selected of one backup record to a local directory. All of the selection must be in the record, or
+// Restores what was selected of one backup record to a directory. All of the selection must be in the record, or
 // nothing is written. Errors of single files are reported, and the rest goes on.
-class RestoreJob final : public IRestoreJob {
+class RestoreJob final : public ManagedJob {
  public:
   RestoreJob(RestoreRequest request, const RestoreServices& services, JobHost& host);
 
   void run() override;
-  void requestStop() override { job_.requestStop(); }
+  void requestStop(const std::string& reason) override { job_.requestStop(reason); }
   std::vector<Error> errors() const override { return job_.errors(); }
 
  private:
   void writeHeader();
   void describe(Activity& activity) const;
   Result<> restore();
+  Result<> mountDestination(const std::string& uncPath);
   Result<> openKeys(bool isEncrypted);
   Result<> runPasses();
   // Whether it met objects that must be requested first.
@@ -71,7 +68,8 @@ class RestoreJob final : public IRestoreJob {
 
   const RestoreRequest request_;
   const RestoreServices services_;
-  const std::string destination_;
+  std::string destination_;  // a local path, once the share is mounted on which it may lie
+  std::shared_ptr<UNCVolume> share_;
   ActivityJob job_;
   Restore restore_;
   std::atomic<uint64_t> totalBytes_ = 0, totalFiles_ = 0;

@@ -189,13 +189,13 @@ TEST_F(RestoreJobTest, AFailureOrAStopLeavesTheOldFileAndTheNextTryGoesOn) {
 
   std::unique_ptr<RestoreJob> stopped;
   beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
-    if (path.ends_with(half)) stopped->requestStop();
+    if (path.ends_with(half)) stopped->requestStop("enough");
     return {};
   };
   stopped = job(request(root));
   stopped->run();
   EXPECT_TRUE(last_.aborted);
-  EXPECT_EQ(last_.abortReason, "User requested abort");
+  EXPECT_EQ(last_.abortReason, "enough");
   EXPECT_EQ(last_.errorCount, 0) << log();
   EXPECT_THAT(log(), HasSubstr("Abort requested"));
   EXPECT_EQ(read(at("file")), "old");

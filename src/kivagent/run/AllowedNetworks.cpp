@@ -42,9 +42,8 @@ Result<> AllowedNetworks::isOnAllowedNetwork() const {
 Result<> AllowedNetworks::checkWiFi() const {
   auto name = sources_.currentWiFiNetworkName();
   if (!name) name = sources_.cachedWiFiSSID();
-  for (int tries = 20; !name && tries > 0 && sources_.requestWiFiSSIDFromDelegate; --tries) {
+  for (int tries = 20; !name && tries > 0 && sources_.requestWiFiSSIDFromDelegate(); --tries) {
     LOG_DEBUG("requesting wifi network name from delegate");
-    sources_.requestWiFiSSIDFromDelegate();
     if (!sources_.wait(std::chrono::seconds(1))) return {};
     name = sources_.cachedWiFiSSID();
   }

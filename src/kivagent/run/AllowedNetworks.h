@@ -20,7 +20,7 @@ class AllowedNetworks final {
     std::function<bool(std::chrono::nanoseconds)> wait;  // false: the run stops
     std::function<void(const Error&)> errorOccurred;     // for the run's list of errors
     std::function<std::optional<std::string>()> cachedWiFiSSID = [] { return std::nullopt; };
-    std::function<void()> requestWiFiSSIDFromDelegate = nullptr;  // absent: there are no clients
+    std::function<bool()> requestWiFiSSIDFromDelegate = [] { return false; };  // false: there are no clients
     std::function<std::optional<std::string>()> currentWiFiNetworkName = NetworkState::currentWiFiNetworkName;
     std::function<Result<NetworkInterfaceSet>()> networkInterfaceSet = [] {
       return NetworkState::networkInterfaceSet();

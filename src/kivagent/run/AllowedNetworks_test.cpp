@@ -69,7 +69,7 @@ TEST(AllowedNetworksTest, AsksClientsForTheName) {
       {.wait = [&](auto) { return !isStopping; },
        .errorOccurred = [&](const Error& error) { errors.push_back(error); },
        .cachedWiFiSSID = [&] { return requests >= answerAfter ? std::optional<std::string>("Home") : std::nullopt; },
-       .requestWiFiSSIDFromDelegate = [&] { ++requests; },
+       .requestWiFiSSIDFromDelegate = [&] { return ++requests > 0; },
        .currentWiFiNetworkName = [] { return std::nullopt; },
        .networkInterfaceSet = [] { return networks("wlan0", ""); }});
   EXPECT_TRUE(allowed.isStillOnAllowedNetwork());

@@ -8,17 +8,14 @@ namespace kiv {
 BackupItemWorker::BackupItemWorker(BackupPass& pass, size_t number)
     : pass_(pass),
       buffers_(fmt::format("{} backup item worker {}", pass.prepared.plan.planUUID, number)),
-      uploadOptions_(pass.prepared.uploadOptions(this, &pass.run.control)),
+      transfer_(pass.run),
+      uploadOptions_(pass.prepared.uploadOptions(&transfer_, &pass.run.control)),
       iterationsBetweenSleeps_(iterationsBetweenSleeps(pass.run, pass.prepared)) {}
 
 void BackupItemWorker::run(const std::stop_token& stop, const HTTPThrottle& throttle) {
-  throttle_ = throttle;
+  transfer_.setThrottle(throttle);
   const RunControl& control = runState().control;
-  while (!stop.stop_requested()) {
-    if (control.isPaused()) {
-      control.wait(std::chrono::seconds(1));
-      continue;
-    }
+  while (control.waitWhilePaused(stop)) {
     auto work = pass_.stack.pop(stop);
     if (!work) return;
     if (const auto* node = std::get_if<NodeBackupItem>(&*work))
@@ -92,17 +89,6 @@ Result<> BackupItemWorker::putAttributes(Node& node, const Source::Attributes& a
   else if (attributes.xattrs->count() > 0)
     node.xattrsBlobLocs = { TRY(putBlob(attributes.xattrs->toData(), path + "/xattrs", folder)).blobLoc };
   return {};
-}
-
-Result<> BackupItemWorker::dataTransferDidUploadBytes(uint64_t countSinceLastCall) {
-  runState().progress.bytesUploaded += countSinceLastCall;
-  currentRequestBytesUploaded_ += countSinceLastCall;
-  return dataTransferShouldContinue();
-}
-
-void BackupItemWorker::dataTransferDidRestart() {
-  runState().progress.bytesUploaded -= currentRequestBytesUploaded_;
-  currentRequestBytesUploaded_ = 0;
 }
 
 }  // namespace kiv

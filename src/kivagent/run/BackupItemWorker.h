@@ -7,12 +7,13 @@
 #include "core/base/ZoLog.h"
 #include "core/io/Buffer.h"
 #include "kivagent/run/BackupPass.h"
+#include "kivagent/run/RunTransfer.h"
 
 namespace kiv {
 
 // One of the threads that walk the folders, with its buffers. It is started anew after every checkpoint. Its items use
 // it to store what they find.
-class BackupItemWorker final : public DataTransferDelegate {
+class BackupItemWorker final {
  public:
   BackupItemWorker(BackupPass& pass, size_t number);
 
@@ -46,20 +47,13 @@ class BackupItemWorker final : public DataTransferDelegate {
     return operation();
   }
 
-  std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() override { return throttle_; }
-  Result<> dataTransferShouldContinue() override { return runState().control.opShouldContinue(); }
-  Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) override;
-  void dataTransferDidRestart() override;
-  void dataTransferDidCompleteWithError(const Error*) override { currentRequestBytesUploaded_ = 0; }
-
  private:
   BackupPass& pass_;
   BufferSet buffers_;
+  RunTransfer transfer_;
   const UploadOptions uploadOptions_;
   const int64_t iterationsBetweenSleeps_;  // 0: never
   int64_t iterations_ = 0;
-  HTTPThrottle throttle_;
-  uint64_t currentRequestBytesUploaded_ = 0;
   std::unordered_map<uid_t, Shared<std::string>> userNames_;  // one text for all nodes
   std::unordered_map<gid_t, Shared<std::string>> groupNames_;
 };

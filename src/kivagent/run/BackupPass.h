@@ -7,7 +7,6 @@
 
 #include "kivagent/activity/WorkStack.h"
 #include "kivagent/run/FreeSpace.h"
-#include "kivagent/run/LargeChunks.h"
 #include "kivagent/run/NodeBackupItem.h"
 #include "kivagent/run/PreparedRun.h"
 #include "kivagent/run/TreeBackupItem.h"
@@ -35,7 +34,6 @@ class BackupPass final {
   PreparedRun& prepared;
   WorkStack<Work> stack;
   FreeSpace freeSpace;
-  LargeChunks largeChunks;
 
  private:
   bool isStillMounted(BackupRunnerFolder& folder);

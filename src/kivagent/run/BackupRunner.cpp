@@ -6,7 +6,6 @@
 #include "core/base/KivAgentConstants.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Settings.h"
-#include "core/base/Sleep.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupPhase.h"
@@ -46,7 +45,10 @@ BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& agent)
       pauseRules_(run_.request.plan),
       networks_(run_.request.plan,
                 {.wait = [this](std::chrono::nanoseconds time) { return run_.control.wait(time); },
-                 .errorOccurred = [this](const Error& error) { run_.errors.errorOccurred(error); }}) {
+                 .errorOccurred = [this](const Error& error) { run_.errors.errorOccurred(error); },
+                 .cachedWiFiSSID = [&services = agent.services] { return services.cachedWiFiSSID(); },
+                 .requestWiFiSSIDFromDelegate =
+                     [&services = agent.services] { return services.requestWiFiSSIDFromDelegate(); }}) {
   run_.progress.validating = run_.request.mode == RunRequest::kValidate;
   run_.control.setCheck([this] { return networks_.isStillOnAllowedNetwork(); });
 }
@@ -56,8 +58,12 @@ void BackupRunner::start() {
 }
 
 void BackupRunner::setManualResumeDate(std::optional<Date> date) {
-  const std::lock_guard lock(mutex_);
-  manualResumeDate_ = date;
+  {
+    const std::lock_guard lock(mutex_);
+    manualResumeDate_ = date;
+    manualResumeDateChanged_ = true;
+  }
+  wakeReporter_.notify_all();
 }
 
 void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
@@ -107,7 +113,10 @@ void BackupRunner::report(const std::stop_token& end) {
     updatePause();
     run_.errors.recorder().storeRecorded();
     if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
-  } while (sleepUntil(end, std::chrono::steady_clock::now() + kReportInterval));
+    std::unique_lock lock(mutex_);
+    wakeReporter_.wait_for(lock, end, kReportInterval,
+                           [this] { return std::exchange(manualResumeDateChanged_, false); });
+  } while (!end.stop_requested());
 }
 
 void BackupRunner::updatePause() {

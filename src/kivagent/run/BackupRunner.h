@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -52,8 +53,10 @@ class BackupRunner final {
   bool everyFolderIsComplete_ = false;
 
   std::atomic<bool> waitsForOtherJob_ = false;
-  mutable std::mutex mutex_;  // guards the next two
+  mutable std::mutex mutex_;  // guards the next three
   std::optional<Date> manualResumeDate_, finishedDate_;
+  bool manualResumeDateChanged_ = false;
+  std::condition_variable_any wakeReporter_;
   std::jthread thread_;  // last: it uses all the others
 };
 

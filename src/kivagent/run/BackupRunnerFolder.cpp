@@ -1,9 +1,12 @@
 #include "kivagent/run/BackupRunnerFolder.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/Text.h"
+#include "kivagent/volumes/APFSSnapshot.h"
 
 namespace kiv {
 
@@ -37,6 +40,7 @@ Result<> BackupRunnerFolder::addExclusions(const std::vector<std::string>& exclu
   for (const std::string& path :
        {constants.applicationSupportDir + "/cache.noindex", constants.uncMountsDir, constants.apfsSnapshotMountsDir})
     excludeExpressions_.addWildcardString(path);
+  excludeExpressions_.addWildcardString(std::string(APFSSnapshot::namePrefix) + "*");
   for (const auto& path : excludedMountPoints)
     if (path.starts_with(slashed(realLocalPath_))) excludeExpressions_.addWildcardString(path);
 

@@ -24,7 +24,7 @@ class Calculation {
     if (root && !root->isDirectory()) count(*root);
     if (!root || !root->isDirectory()) return;
     std::vector<Directory> directories{{"/", start.latestCompleteNode}};
-    while (!directories.empty() && !stop_.stop_requested() && run_.control.waitWhilePaused()) {
+    while (!directories.empty() && run_.control.waitWhilePaused(stop_)) {
       const Directory directory = std::move(directories.back());
       directories.pop_back();
       list(*start.folder, directory, directories);

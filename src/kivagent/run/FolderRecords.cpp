@@ -6,8 +6,8 @@
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "core/http/SimpleDTD.h"
 #include "kivagent/run/BackupItemWorker.h"
+#include "kivagent/run/RunTransfer.h"
 #include "model/BackupPlanTransferRate.h"
 
 namespace kiv {
@@ -46,8 +46,8 @@ Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepare
     TRY(other);
     *record.creationDate += std::chrono::seconds(1);
   }
-  SimpleDTD dtd(&run.control, BackupPlanTransferRate::currentThrottle(prepared.plan.transferRateJSON, now()));
-  TRY(prepared.writer->putBackupRecord(record, prepared.uploadOptions(&dtd, &run.control)));
+  RunTransfer transfer(run, BackupPlanTransferRate::currentThrottle(prepared.plan.transferRateJSON, now()));
+  TRY(prepared.writer->putBackupRecord(record, prepared.uploadOptions(&transfer, &run.control)));
   run.agent.services.backupRecordWasCreated(run.storageLocationDbId(), record);
   return std::make_shared<const BackupRecord>(std::move(record));
 }

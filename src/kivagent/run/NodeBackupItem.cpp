@@ -88,13 +88,13 @@ class Reader {
                                                                worker_.prepared().slfs->slfsType(), size);
     Buffer& buffer = worker_.buffers().plaintextBuffer;
     for (uint64_t left = size; chunker->hasMoreChunks();) {
-      std::optional<LargeChunks::Part> memory;
-      if (left > LargeChunks::kSmallest)
-        memory.emplace(worker_.pass().largeChunks, std::min(left, kLongestChunk), run_.control.stopToken());
+      std::optional<MemoryAllowance::Chunk> memory;
+      if (left > MemoryAllowance::kSmallChunk)
+        memory.emplace(worker_.prepared().writer->memory(), std::min(left, kLongestChunk), run_.control.stopToken());
       const uint64_t length = TRY(chunker->readChunkIntoBuffer(buffer));
       left -= length;
-      run_.control.waitWhilePaused();
-      TRY(worker_.dataTransferShouldContinue());
+      run_.control.waitWhilePaused(run_.control.stopToken());
+      TRY(run_.control.opShouldContinue());
       auto put = TRY(worker_.putBlob(buffer.first(length), path_, folder_));
       blobLocs.push_back(std::move(put.blobLoc));
       wasUploaded_ |= put.uploaded;
@@ -106,7 +106,7 @@ class Reader {
   void releaseBuffers() {
     BufferSet& buffers = worker_.buffers();
     for (Buffer* buffer : {&buffers.plaintextBuffer, &buffers.compressedBuffer, &buffers.encryptedCompressedBuffer})
-      buffer->release(LargeChunks::kSmallest);
+      buffer->release(MemoryAllowance::kSmallChunk);
   }
 
   static void setHoles(Node& node, std::vector<Hole> holes) {

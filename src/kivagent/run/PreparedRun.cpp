@@ -11,9 +11,13 @@
 #include "kivagent/run/BackupSetFiles.h"
 #include "kivagent/run/IndexRebuild.h"
 #include "kivagent/run/LocalSource.h"
+#include "kivagent/run/ReaderSource.h"
+#include "kivagent/run/ShareSource.h"
+#include "kivagent/run/SnapshotSource.h"
 #include "kivagent/run/SourceVolumes.h"
 #include "kivagent/volumes/BackupPlanInitializer.h"
 #include "platform/Computer.h"
+#include "storage/shares/NetworkVolumes.h"
 
 namespace kiv {
 namespace {
@@ -194,9 +198,22 @@ Result<> storeFolderInfo(Run& run, const PreparedRun& prepared, const BackupFold
   return {};
 }
 
+Result<std::string> pathOnVolume(const std::string& localPath, const std::string& mountPoint) {
+  if (localPath != mountPoint && !localPath.starts_with(slashed(mountPoint)))
+    return failure(fmt::format("local path {} doesn't match mount point {}", localPath, mountPoint));
+  const std::string path = localPath.substr(mountPoint.size());
+  return path.starts_with('/') ? path : "/" + path;
+}
+
 Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {
   VolumeManager& volumes = run.agent.volumes;
   const std::string localPath = plan.localPath.value_or("");
+  if (localPath.starts_with("//")) {
+    const std::string share = plan.localMountPoint.value_or("");
+    std::string relativePath = TRY(pathOnVolume(localPath, share));
+    return BackupRunnerFolder::Location{
+        .mountPoint = share, .relativePath = std::move(relativePath), .volumeName = share};
+  }
   const auto volume = plan.useDiskIdentifier ? volumes.volumeForDiskIdentifier(plan.diskIdentifier.value_or(""))
                       : plan.localMountPoint ? volumes.volumeForMountPoint(*plan.localMountPoint)
                                              : volumes.volumeForPath(localPath);
@@ -210,11 +227,45 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
     return location;
   }
   if (!plan.localPath) return failure("missing local-path value for backup folder plan " + plan.backupFolderUUID);
-  if (localPath != volume->mountPoint && !localPath.starts_with(slashed(volume->mountPoint)))
-    return failure(fmt::format("local path {} doesn't match mount point {}", localPath, volume->mountPoint));
-  location.relativePath = localPath.substr(volume->mountPoint.size());
-  if (!location.relativePath.starts_with('/')) location.relativePath.insert(0, "/");
+  location.relativePath = TRY(pathOnVolume(localPath, volume->mountPoint));
   return location;
+}
+
+// One for all folders of a volume. Null: it is read live.
+std::shared_ptr<const APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const Volume& volume) {
+  if (!run.request.backsUp() || !prepared.plan.useAPFSSnapshots || !APFSSnapshot::isPossible(volume)) return nullptr;
+  const auto [snapshot, isNew] = prepared.snapshots.try_emplace(volume.mountPoint);
+  if (!isNew) return snapshot->second;
+  run.progress.phase = RunPhase::creatingSnapshot;
+  const std::string name = fmt::format("{} ({})", volume.volumeName, volume.mountPoint);
+  run.log.writeLine("Creating APFS snapshot for " + name);
+  auto created = APFSSnapshot::create(volume, fmt::format("{}_{}", volume.diskIdentifier, run.planDbId()));
+  run.progress.phase = RunPhase::starting;
+  if (created) {
+    run.log.writeLine("Created APFS snapshot for " + name);
+    snapshot->second = *std::move(created);
+  } else if (created.error().code() == posixError(ETXTBSY, "").code()) {
+    run.log.writeLine("A swap file is in use there, which rules out snapshots; reading files live");
+  } else {
+    run.errors.errorOccurred(created.error());
+  }
+  return snapshot->second;
+}
+
+Result<std::unique_ptr<Source>> openSource(Run& run, PreparedRun& prepared,
+                                           const BackupRunnerFolder::Location& location) {
+  if (!location.mountPoint.starts_with("//")) {
+    const std::string path = stringByAppendingPathComponent(location.mountPoint, location.relativePath);
+    if (run.agent.openSource) return run.agent.openSource(path);
+    const Volume volume = TRY(run.agent.volumes.volumeForMountPoint(location.mountPoint));
+    if (KivReaderExecutor::isNeededFor(volume))
+      return std::make_unique<ReaderSource>(path,
+                                            std::make_unique<KivReaderExecutor>(volume.owner, run.agent.readerProgram));
+    if (auto snapshot = snapshotOf(run, prepared, volume)) return SnapshotSource::open(path, std::move(snapshot));
+    return std::make_unique<LocalSource>(path);
+  }
+  auto volume = TRY(acquireNetworkVolume(run.agent.storage.networkVolumes, location.mountPoint));
+  return std::make_unique<ShareSource>(std::move(volume), location.relativePath);
 }
 
 // Null when there is none, or when it is damaged: then the run does without.
@@ -223,9 +274,7 @@ Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedR
   if (!relativePath) return nullptr;
   auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*relativePath, false, &run.control);
   if (record) return std::make_shared<const BackupRecord>(*std::move(record));
-  // It is the record's own fault only if the storage location does answer.
-  const auto file = prepared.slfs->contentsOfFileAtRelativePath(*relativePath, nullptr, &run.control);
-  if (!file && !file.error().isNotFound()) return fail(record.error());
+  if (!prepared.backupRecordReader->isDamaged(*relativePath, &run.control)) return fail(record.error());
   run.log.writeLine(fmt::format("Unable to read backup record {}: {}", *relativePath, record.error().description()));
   return nullptr;
 }
@@ -264,8 +313,17 @@ Result<bool> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan&
     run.errors.errorOccurred(location.error());
     return false;
   }
-  const std::string path = stringByAppendingPathComponent(location->mountPoint, location->relativePath);
-  auto created = BackupRunnerFolder::create(plan, *location, std::make_unique<LocalSource>(path), excludedMountPoints);
+  auto source = openSource(run, prepared, *location);
+  if (!source && !run.request.backsUp()) {
+    run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
+    return true;
+  }
+  if (!source) {
+    run.errors.errorOccurred(source.error().errorWithModifiedDescription(
+        fmt::format("{}: {}", location->mountPoint, source.error().description())));
+    return false;
+  }
+  auto created = BackupRunnerFolder::create(plan, *location, *std::move(source), excludedMountPoints);
   if (!created) {
     run.errors.errorOccurred(created.error());
     return false;
@@ -288,6 +346,7 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
     run.changes.addSubtreeRealPath(path);
     run.log.writeLine(fmt::format("{}: {}; rescanning all folders", path, reason));
   };
+  if (path.starts_with("//")) mark("Network share");
   const auto& latest = folder.latestCompleteBackupRecord;
   if (!latest)
     mark("No complete backup record found");

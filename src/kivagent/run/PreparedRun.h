@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "backupset/write/BackupSetWriter.h"
 #include "kivagent/run/BackupRunnerFolder.h"
 #include "kivagent/run/Run.h"
+#include "kivagent/volumes/APFSSnapshot.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {
@@ -26,6 +28,8 @@ struct PreparedRun {
   std::unique_ptr<BackupRecordReader> backupRecordReader;
   std::unique_ptr<BackupSetDB> index;
   std::unique_ptr<BackupSetWriter> writer;
+  std::map<std::string, std::shared_ptr<const APFSSnapshot>>
+      snapshots;  // by mount point; null where there can't be one
   std::vector<std::unique_ptr<BackupRunnerFolder>> folders;
 
   UploadOptions uploadOptions(DataTransferDelegate* dtd, OpDelegate* opDelegate) const {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
+#include <memory>
 
 #include "kivagent/activity/ActivityLogger.h"
 #include "kivagent/activity/BackupSetLocks.h"
@@ -12,7 +14,9 @@
 #include "kivagent/run/RunErrors.h"
 #include "kivagent/run/RunHost.h"
 #include "kivagent/run/RunProgress.h"
+#include "kivagent/run/Source.h"
 #include "kivagent/settings/PowerEvents.h"
+#include "kivagent/volumes/KivReaderExecutor.h"
 #include "kivagent/volumes/VolumeManager.h"
 #include "platform/GroupNameCache.h"
 #include "platform/UserNameCache.h"
@@ -39,6 +43,9 @@ struct RunEnvironment {
   ActivityErrorStore& activityErrors;
   RunServices& services;
   RunHost& host;
+  // Where local folders are read, by path. Absent: the file system.
+  std::function<std::unique_ptr<Source>(const std::string& path)> openSource = {};
+  std::string readerProgram = KivReaderExecutor::standardProgram();
 };
 
 struct RunRequest {

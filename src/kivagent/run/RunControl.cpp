@@ -30,6 +30,7 @@ void RunControl::setPauseReason(std::optional<std::string> reason) {
   if (!reason && isPaused_) LOG_INFO("resuming from pause");
   isPaused_ = reason.has_value();
   pauseReason_ = std::move(reason);
+  if (!isPaused_) resumed_.notify_all();
 }
 
 std::optional<std::string> RunControl::pauseReason() const {
@@ -41,10 +42,12 @@ bool RunControl::wait(std::chrono::nanoseconds time) const {
   return sleepUntil(stopToken(), std::chrono::steady_clock::now() + time);
 }
 
-bool RunControl::waitWhilePaused() const {
-  while (isPaused())
-    if (!wait(std::chrono::seconds(1))) return false;
-  return !stopRequested();
+bool RunControl::waitWhilePaused(const std::stop_token& stop) const {
+  if (isPaused_) {
+    std::unique_lock lock(mutex_);
+    resumed_.wait(lock, stop, [this] { return !isPaused_; });
+  }
+  return !stop.stop_requested();
 }
 
 Result<> RunControl::opShouldContinue() {

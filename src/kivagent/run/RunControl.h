@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -35,7 +36,8 @@ class RunControl final : public OpDelegate {
 
   // All waits of a run. False as soon as it is stopped.
   bool wait(std::chrono::nanoseconds time) const;
-  bool waitWhilePaused() const;
+  // False as soon as that stop is requested.
+  bool waitWhilePaused(const std::stop_token& stop) const;
 
   Result<> opShouldContinue() override;
 
@@ -44,6 +46,7 @@ class RunControl final : public OpDelegate {
   std::stop_source stop_;
   std::atomic<bool> restartRequested_ = false, isPaused_ = false;
   mutable std::mutex mutex_;  // guards the reasons
+  mutable std::condition_variable_any resumed_;
   std::optional<std::string> stopReason_, pauseReason_;
 };
 

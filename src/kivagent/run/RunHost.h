@@ -37,6 +37,12 @@ class RunServices {
   virtual void backupFolderWasDeleted(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
                                       const std::string& /*backupFolderUUID*/) {}
   virtual void fullDiskAccessWasRevoked() {}
+
+  // The name of the Wi-Fi network, which the system may withhold from the agent but not from its clients: what they
+  // told lately, and the request that they tell. False without clients.
+  virtual std::optional<std::string> cachedWiFiSSID() { return {}; }
+  virtual bool requestWiFiSSIDFromDelegate() { return false; }
+
   virtual void computerWasRemovedFromSubscription(const StorageLocation&) {}
 
   // The maker's services, which only some computers have to do with.

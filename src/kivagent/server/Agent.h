@@ -1,12 +1,16 @@
 #pragma once
 
+#include <list>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "kivagent/restore/RestoreJobManager.h"
+#include "core/base/DispatchTimer.h"
+#include "kivagent/activity/JobHost.h"
+#include "kivagent/activity/JobManager.h"
 #include "kivagent/run/BackupRunner.h"
 
 namespace kiv {
@@ -14,14 +18,18 @@ namespace kiv {
 class KivServer;
 
 // The jobs of the agent: which backups run, which are due, and what happens when one ends. On the main queue, but for
-// what says otherwise.
+// what says otherwise. Destroyed after the queue stopped; waits for its jobs then.
 class Agent final : public RunServices, public JobHost, private VolumeManagerListener {
  public:
   explicit Agent(KivServer& server);
   ~Agent() override;
 
+  void start();  // before, nothing runs
+  void stop();   // everything that runs; what a run had not finished starts anew with the next agent
+  bool isIdle() const;
+
   // Does nothing while the plan runs already. Failures are only logged: whoever asked follows the activities.
-  void runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool restarting = false);
+  void runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false);
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");
   void backupPlanWasModified(const BackupPlan& plan);
   void pauseAllBackupsUntil(std::optional<Date> date);  // nothing: resume
@@ -29,14 +37,59 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   void checkBackupSchedules();
   void stopAllJobs(const std::string& reason);  // without waiting for their end
 
-  // Any thread. Stores what the job says of itself, and tells clients.
-  void activityDidChange(const Activity& activity) override;
+  // Any thread, as all below.
+  void activityDidChange(const Activity& activity) override;  // stores it and tells clients
   void markAllFilesAsModified();
   bool isBackupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) const;
-  RestoreJobManager restores;
+  void setCachedWiFiSSID(std::optional<std::string> name);
+
+  JobManager restores;
+  JobManager backupSetJobs;  // deletion, recovery, upload, download and thinning
 
  private:
+  struct Running;
+
+  Running* find(const BackupPlan& plan);
+  void runFinished(Running& running, const Activity& last, bool restartRequested);
+  void store(const Activity& activity);
+  bool startsWithVolume(const BackupPlan& plan, const Volume& volume);
+  void watchClocks();
+
+  void volumeManagerVolumeDidMount(const Volume& volume) override;
+  void volumeManagerVolumeDidChange(const Volume&, const Volume&) override {}
+  void volumeManagerVolumeWillOrDidUnmount(const Volume& volume) override;
+
+  Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) override;
+  void backupRecordWasCreated(int64_t storageLocationDbId, const BackupRecord& record) override;
+  void backupRecordWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
+                              const std::string& backupFolderUUID, Date created) override;
+  void backupFolderWasCreated(int64_t storageLocationDbId, const std::string& backupSetUUID,
+                              const BackupFolderInfo& folder) override;
+  void backupFolderWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
+                              const std::string& backupFolderUUID) override;
+  void fullDiskAccessWasRevoked() override;
+  void computerWasRemovedFromSubscription(const StorageLocation& location) override;
+  std::optional<std::string> cachedWiFiSSID() override;
+  bool requestWiFiSSIDFromDelegate() override;
+
+  // How far the clocks are apart.
+  struct Clocks {
+    double asleep = 0, wall = 0;  // seconds
+    int64_t zone = 0;
+    static Clocks read();
+  };
+
+  KivServer& server_;
+  bool isRunning_ = false;  // between start() and stop()
   std::optional<Date> resumeDate_;
+  std::optional<DispatchTimer> scheduleTimer_;
+  std::map<int64_t, Date> scheduledStarts_;  // by plan: when the schedule last started it
+  Clocks clocks_;
+
+  mutable std::mutex mutex_;                  // guards the three below
+  std::list<std::unique_ptr<Running>> runs_;  // changed on the main queue only
+  std::optional<std::string> wiFiSSID_;
+  Date wiFiSSIDDate_;
 };
 
 }  // namespace kiv

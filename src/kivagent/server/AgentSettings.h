@@ -38,8 +38,12 @@ class AgentSettings final : private KivAgentConfigDelegate {
   Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator();
 
  private:
-  void kivAgentConfigDidChange(const Json& document) override;
+  void kivAgentConfigDidChange(const KivAgentConfig& config) override;
+  // Whether it changed.
+  template <class T>
+  Result<bool> set(T KivAgentConfig::*field, T value);
   Result<> useNewAdminKey(KivAgentConfig& config);
+  void setAuthenticator(std::shared_ptr<const APIAuthenticator> authenticator);
 
   const std::string clientKeyPath_;
   KivServerDelegate& delegate_;

@@ -11,6 +11,7 @@ namespace kiv {
 struct OpenedBackupSet {
   StorageLocation location;
   StorageLocationFS slfs;
+  std::optional<int64_t> planDbId;       // of the active plan that writes it
   std::unique_ptr<Encryptor> encryptor;  // both null for a set that is not encrypted
   std::unique_ptr<Decryptor> decryptor;
 };

@@ -17,5 +17,6 @@ Result<> stopBackupPlan(KivServer& server, int64_t planDbId);
 
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
 Result<> clearCache(KivServer& server, int64_t planDbId);
+Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to try out retention and lists
 
 }  // namespace kiv

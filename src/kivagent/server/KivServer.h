@@ -1,8 +1,8 @@
 #pragma once
 
-#include <atomic>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <vector>
 
 #include "core/base/KivAgentConstants.h"
@@ -10,37 +10,81 @@
 #include "kivagent/activity/BackupSetLocks.h"
 #include "kivagent/activity/NoBackupsAlerter.h"
 #include "kivagent/activity/RecordsInUse.h"
+#include "kivagent/cache/CacheCleanupJob.h"
+#include "kivagent/run/FileChangeListener.h"
 #include "kivagent/server/Agent.h"
 #include "kivagent/server/AgentSettings.h"
+#include "kivagent/server/IndexFigures.h"
+#include "kivagent/server/Search.h"
 #include "kivagent/store/ActivityTable.h"
 #include "kivagent/store/BackupPlanTable.h"
 #include "kivagent/store/ServerDatabase.h"
 #include "kivagent/store/StorageLocationTable.h"
 #include "kivagent/volumes/VolumeManager.h"
+#include "platform/ShareMounter.h"
 #include "storage/ItemFSRegistry.h"
+#include "storage/sftp/SFTPServerFactory.h"
+#include "storage/shares/NetworkVolumes.h"
 
 namespace kiv {
 
 // The whole agent but for its network: every part, made once and in order. What clients can ask for stands in the
 // headers beside this one, as functions over it. One per process; any thread may use it, as its parts allow.
-class KivServer final : private BackupPlanListener, private NoBackupsAlerterHost {
+class KivServer final : public NoBackupsAlerterHost,
+                        public PlanSource,
+                        private ActivityProbe,
+                        private BackupPlanListener {
  public:
   static constexpr std::string_view errorDomain = "KivServerErrorDomain";
 
   // Fails without a directory or a key for the agent's own files. Other failures become initialization errors.
   static Result<std::unique_ptr<KivServer>> create(const KivAgentConstants& constants, MainQueue& queue,
                                                    KivServerDelegate& delegate);
+  KivServer(const KivAgentConstants& constants, MainQueue& queue, KivServerDelegate& delegate, LocalKeyCryptor cryptor);
   ~KivServer() override;  // after the main queue stopped
 
-  void finishInit();  // on the main queue
-  void stop();        // asks everything to end
+  // On the main queue, once each. After stop(), everything that runs ends; isIdle() tells when it has.
+  void finishInit();
+  void stop();
+  bool isIdle() const { return agent.isIdle(); }
 
   // While there is one, the local API refuses everything but the removal of the system, and no schedule is checked.
   std::vector<Error> initializationErrors() const;
 
-  // Work that a client waits for ends with the agent: this says no once the agent is to end.
-  OpDelegate& opDelegate();
+  // For work that a client waits for: it ends with the agent.
+  OpDelegate& opDelegate() { return opDelegate_; }
 
+  Result<std::vector<BackupPlan>> activeBackupPlans() override { return plans.activeBackupPlans(); }
+  Result<std::vector<BackupPlan>> allBackupPlans() override { return plans.allBackupPlans(); }
+  Result<std::vector<StorageLocation>> allStorageLocations() override { return locations.allStorageLocations(); }
+  void notifyListenersNoBackups(const BackupPlan& plan, int64_t days) override;
+
+ private:
+  struct EndWithAgent final : OpDelegate {
+    Result<> opShouldContinue() override;
+    std::stop_source stop;
+  };
+
+  void prepareDirectories();
+  void recordError(std::string_view what, const Error& error);
+  void restartInterruptedBackups();
+  void scheduleWakeUps();
+
+  bool restoresUnfinished() override { return agent.restores.containsUnfinishedJobs(); }
+  bool backupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) override {
+    return agent.isBackupRunning(storageLocationDbId, backupSetUUID);
+  }
+  void backupPlanWasAdded(const BackupPlan& plan) override;
+  void backupPlanWasModified(const BackupPlan& plan) override;
+
+  mutable std::mutex mutex_;  // guards initErrors_
+  std::vector<Error> initErrors_;
+  EndWithAgent opDelegate_;
+  SystemMountTable mountTable_;
+  SystemShareMounter shareMounter_;
+
+ public:
+  // In this order they are made, and in the opposite one they go.
   const KivAgentConstants& constants;
   MainQueue& queue;
   KivServerDelegate& delegate;
@@ -54,11 +98,20 @@ class KivServer final : private BackupPlanListener, private NoBackupsAlerterHost
   PowerEvents powerEvents;
   BackupPlanTable plans;
   VolumeManager volumes;
+  NetworkVolumes networkVolumes;
+  SFTPServerFactory sftpServers;
   ItemFSRegistry registry;
   const StorageServices storage;
+  FileChangeListener fileChanges;
   BackupSetLocks locks;
   RecordsInUse recordsInUse;
+  IndexFigures indexFigures;
+  Search search;
   Agent agent;
+  std::optional<CacheCleanupJob> cacheCleanup;  // since finishInit()
+
+ private:
+  std::optional<NoBackupsAlerter> noBackupsAlerter_;
 };
 
 }  // namespace kiv

@@ -9,6 +9,8 @@ namespace kiv {
 Result<StorageLocation> addFolderStorageLocation(KivServer& server, const Json& params);
 Result<StorageLocation> addSFTPStorageLocation(KivServer& server, const Json& params);
 
+// From now on the key that the server has is the right one.
+Result<> acceptFingerprint(KivServer& server, int64_t storageLocationDbId);
 Result<> updateStorageLocationCredentials(KivServer& server, const Json& params);
 // The listing at a path, for a client that lets its user choose a folder there.
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,

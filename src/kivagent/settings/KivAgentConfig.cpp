@@ -48,9 +48,14 @@ Result<KivAgentConfig> KivAgentConfig::fromJSON(const Json& json, const LocalKey
   return config;
 }
 
-Result<Json> KivAgentConfig::toJSON(const LocalKeyCryptor& cryptor) const {
+Json KivAgentConfig::publicJSON() const {
   Json json;
   plainFields(*this, WriteDocument{json});
+  return json;
+}
+
+Result<Json> KivAgentConfig::toJSON(const LocalKeyCryptor& cryptor) const {
+  Json json = publicJSON();
   if (appPassword) json[kAppPassword] = TRY(cryptor.encrypt(*appPassword));
   if (derivedAppPassword) json[kDerivedAppPassword] = TRY(cryptor.encrypt(encodeBase64(*derivedAppPassword)));
   return json;

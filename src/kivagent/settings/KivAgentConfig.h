@@ -33,6 +33,7 @@ struct KivAgentConfig {
   // In the document, password and key are encrypted for this computer.
   static Result<KivAgentConfig> fromJSON(const Json& json, const LocalKeyCryptor& cryptor);
   Result<Json> toJSON(const LocalKeyCryptor& cryptor) const;
+  Json publicJSON() const;  // without them
 
   // The key of the built-in app password. The first call derives it, which takes a tenth of a second.
   static const std::optional<SecretBytes>& defaultDerivedAppPassword();

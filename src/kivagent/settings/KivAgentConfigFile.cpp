@@ -24,39 +24,37 @@ Result<KivAgentConfig> KivAgentConfigFile::load() const {
 Result<bool> KivAgentConfigFile::change(const std::function<Result<>(KivAgentConfig&)>& change) {
   // The function may ask for this key. Deriving it would hold up all others.
   KivAgentConfig::defaultDerivedAppPassword();
-  Json document;
+  KivAgentConfig config;
   {
     std::lock_guard lock(mutex_);
     const KivAgentConfig before = TRY(load());
-    KivAgentConfig config = before;
+    config = before;
     TRY(change(config));
     if (config == before) return false;
-    document = TRY(save(config));
+    TRY(save(config));
   }
-  delegate_.kivAgentConfigDidChange(document);
+  delegate_.kivAgentConfigDidChange(config);
   return true;
 }
 
 Result<KivAgentConfig> KivAgentConfigFile::writeDefaults() {
   const KivAgentConfig defaults;
-  Json document;
   {
     std::lock_guard lock(mutex_);
     const std::string aside = path_ + ".unreadable";
     if (::rename(path_.c_str(), aside.c_str()) != 0 && errno != ENOENT)
       return callFailed("rename", path_, fmt::format("failed to rename {} to {}", path_, aside));
-    document = TRY(save(defaults));
+    TRY(save(defaults));
   }
-  delegate_.kivAgentConfigDidChange(document);
+  delegate_.kivAgentConfigDidChange(defaults);
   return defaults;
 }
 
-Result<Json> KivAgentConfigFile::save(const KivAgentConfig& config) const {
-  Json document = TRY(config.toJSON(cryptor_));
+Result<> KivAgentConfigFile::save(const KivAgentConfig& config) const {
+  const Json document = TRY(config.toJSON(cryptor_));
   TRY(ensureParentPathExists(path_, Owner{::geteuid(), ::getegid()}));
   LOG_DEBUG("saving application config file {}", path_);
-  TRY(writeAtomically(path_, bytesOf(json::writeIndented(document)), 0600));
-  return document;
+  return writeAtomically(path_, bytesOf(json::writeIndented(document)), 0600);
 }
 
 }  // namespace kiv

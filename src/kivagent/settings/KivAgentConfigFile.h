@@ -10,8 +10,7 @@ namespace kiv {
 class KivAgentConfigDelegate {
  public:
   virtual ~KivAgentConfigDelegate() = default;
-  // The document as it was written. On the thread that changed the settings.
-  virtual void kivAgentConfigDidChange(const Json& document) = 0;
+  virtual void kivAgentConfigDidChange(const KivAgentConfig& config) = 0;  // on the thread that changed the settings
 };
 
 // The file of the agent's settings, "kivagentconfig.json". One object for the whole agent, made at its start; any
@@ -31,7 +30,7 @@ class KivAgentConfigFile final {
   Result<KivAgentConfig> writeDefaults();
 
  private:
-  Result<Json> save(const KivAgentConfig& config) const;
+  Result<> save(const KivAgentConfig& config) const;
 
   const std::string path_;
   const LocalKeyCryptor& cryptor_;

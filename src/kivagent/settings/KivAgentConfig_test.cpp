@@ -16,9 +16,9 @@ namespace {
 class KivAgentConfigTest : public testing::Test, public KivAgentConfigDelegate {
  protected:
   ~KivAgentConfigTest() override { std::filesystem::remove_all(directory_); }
-  void kivAgentConfigDidChange(const Json& document) override {
+  void kivAgentConfigDidChange(const KivAgentConfig& config) override {
     std::lock_guard lock(mutex_);
-    told_.push_back(document);
+    told_.push_back(config);
   }
   void write(const std::string& text) { ASSERT_TRUE(writeAtomically(path_, bytesOf(text), 0600)); }
   Json document() { return json::parse(contentsOfFile(path_).value()).value(); }
@@ -29,7 +29,7 @@ class KivAgentConfigTest : public testing::Test, public KivAgentConfigDelegate {
   const LocalKeyCryptor cryptor_ = LocalKeyCryptor::open(directory_).value();
   KivAgentConfigFile file_{directory_, cryptor_, *this};
   std::mutex mutex_;
-  std::vector<Json> told_;
+  std::vector<KivAgentConfig> told_;
 };
 
 TEST_F(KivAgentConfigTest, FirstStartWritesTheDefaults) {
@@ -42,7 +42,7 @@ TEST_F(KivAgentConfigTest, FirstStartWritesTheDefaults) {
   EXPECT_EQ(file_.writeDefaults().value(), KivAgentConfig());
   EXPECT_EQ(file_.load().value(), KivAgentConfig());
   Json written = document();
-  EXPECT_EQ(told_, std::vector{written});
+  EXPECT_EQ(told_, std::vector{KivAgentConfig()});
   EXPECT_EQ(cryptor_.decrypt(written["appPassword"].get<std::string>()).value(), settings::kDefaultAppPassword);
   written.erase("appPassword");
   EXPECT_EQ(written, Json::parse(R"({"logLevel": 3, "usingAdminKey": false, "throttleDiskIO": false,

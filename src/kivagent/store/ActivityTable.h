@@ -22,13 +22,15 @@ class ActivityTable final : public ActivityErrorStore {
 
   // Newest first, with their highest error severity.
   Result<std::vector<Activity>> allActivities(std::optional<int64_t> limit = {});
-  Result<std::vector<Activity>> latestBackupActivities();                       // of each plan
+  Result<std::vector<Activity>> latestBackupActivities();                       // of each plan; a tie gives both
   Result<Activity> activityWithUUID(const std::string& uuid);                   // -2 "activity not found"
   Result<std::vector<Activity>> activitiesUnfinishedOrUpdatedSince(Date date);  // in row order
 
   Result<> insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) override;
   Result<std::vector<ActivityError>> activityErrors(const std::string& activityUUID, std::optional<int64_t> limit = {});
   Result<Json> activityErrorsSummary(const std::string& activityUUID);  // null without errors
+
+  static Result<std::vector<Activity>> activitiesToSync(Connection& db);  // in row order
 
  private:
   ServerDatabase& database_;

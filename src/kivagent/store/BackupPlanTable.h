@@ -36,7 +36,8 @@ class BackupPlanTable final : public PlanStore {
   Result<BackupPlan> backupPlanWithDbId(int64_t dbId);  // -2 "backup plan not found"
 
   // Without planDbId it is a new plan, and beforeInsertEnds runs with its id before it counts as saved. When the row
-  // was written, the rest of a save is carried out whatever fails, and the first failure is returned.
+  // was written, the rest of a save is carried out whatever fails, and the first failure is returned. A save neither
+  // changes isEncrypted nor takes backupSetIsInitialized back.
   Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override;
   Result<BackupPlan> insertBackupPlan(const BackupPlan& plan,
                                       const std::function<Result<>(int64_t dbId)>& beforeInsertEnds);
@@ -49,7 +50,11 @@ class BackupPlanTable final : public PlanStore {
   Result<> deactivateBackupPlansWithInactiveStorageLocations();
   Result<> validateNoActiveBackupPlan(const std::string& planUUID, int64_t storageLocationDbId);
 
+  static Result<std::vector<BackupPlan>> lastChangedFirst(Connection& db);  // one for each backup set
+
  private:
+  Result<> updateWakeEventAndKeys(const BackupPlan& plan);
+
   ServerDatabase& database_;
   StorageLocationTable& locations_;
   const SecretStore& secrets_;

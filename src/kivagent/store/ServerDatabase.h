@@ -1,11 +1,24 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "core/sqlite/Database.h"
 
 namespace kiv {
+
+// Columns of backup_plans that only earlier releases use. They take no NULL, so a new row has '' and 0 in them.
+inline constexpr auto kUnusedPlanTexts = std::to_array<std::string_view>(
+    {"blob_storage_class", "files_option", "selected_keys", "smb_path", "smb_username", "smb_password", "exclude_rules",
+     "encryption_password", "schedule_json", "transfer_rate_json", "excluded_network_interfaces",
+     "excluded_wifi_network_names", "email_report_json", "name", "plan_uuid", "preflight_script", "postflight_script"});
+inline constexpr auto kUnusedPlanNumbers = std::to_array<std::string_view>(
+    {"retain_all", "retain_hours", "retain_days", "retain_weeks", "retain_months", "use_apfs_snapshots",
+     "wake_for_backup", "keep_deleted_files", "prevent_sleep", "notify_on_error", "notify_on_success",
+     "no_backups_alert_days", "thread_count", "pause_on_battery", "include_new_volumes", "use_buzhash",
+     "skip_tm_excludes", "budget_gb", "cpu_usage"});
 
 // "server.db": the only copy of plans, storage locations and activities. One object for the whole agent; any thread may
 // use it, for short blocks that wait for nothing else.
@@ -13,8 +26,8 @@ class ServerDatabase final {
  public:
   explicit ServerDatabase(std::string path) : path_(std::move(path)) {}
 
-  // Creates the tables or brings them up to date. A damaged file is moved aside and kept, and a new one takes its
-  // place: still an error, which names the old one. Until this succeeded, every use fails.
+  // Creates the tables or brings them up to date. Until then every use fails. A damaged file is moved aside and kept,
+  // and a new one takes its place: still an error, which names the old one.
   Result<> initializeDB();
 
   // As Database has them.

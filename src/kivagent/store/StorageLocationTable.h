@@ -24,7 +24,11 @@ class StorageLocationTable final : public StorageLocationStore {
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override;
   Result<> deleteStorageLocation(int64_t dbId);  // not while an active plan uses it
 
+  static Result<std::vector<StorageLocation>> lastChangedFirst(Connection& db);  // active or not
+
  private:
+  Result<> wasSaved(const StorageLocation& location, bool isNew);
+
   ServerDatabase& database_;
   const SecretStore& secrets_;
   KivServerDelegate& delegate_;

@@ -14,17 +14,15 @@ Result<> unlessGone(Result<> result) {
   return result;
 }
 
-Result<ItemsByName> itemsIn(const StorageLocationFS& slfs, const std::string& directory, OpDelegate* opDelegate) {
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-  if (!items && items.error().isNotFound()) return ItemsByName();
-  return items;
-}
-
 }  // namespace
 
 Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
+  const int64_t locationDbId = request_.storageLocation.dbId.value_or(0);
+  if (services_.recordsInUse.containsAnyOf(locationDbId, request_.backupSetUUID))
+    return fail(errorDomain, -1, "The backup set is in use by a restore or a download.");
+
   const BackupSetPaths paths(request_.backupSetUUID);
-  ItemsByName items = TRY(itemsIn(slfs, paths.directory(), &job_));
+  ItemsByName items = TRY(itemsIn(slfs, paths.directory()));
   if (items.erase(lastPathComponent(paths.backupConfig())))
     TRY(unlessGone(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_)));
 
@@ -37,8 +35,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
   TRY(job_.opShouldContinue());
   if (const auto removed = unlessGone(slfs.removeDirectoryAtRelativePath(paths.directory(), &job_)); !removed)
     errorOccurred(removed.error());
-  const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(request_.storageLocation.dbId.value_or(0),
-                                                                        request_.backupSetUUID);
+  const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, request_.backupSetUUID);
   if (!removed) errorOccurred(removed.error());
   if (request_.storageLocation.providerType == "kivpremium")
     return fail(errorDomain, -1, "Error deleting backup plan from service: this version can't do that yet");
@@ -54,7 +51,7 @@ Result<> BackupDeleter::removeFile(const StorageLocationFS& slfs, const std::str
 }
 
 Result<> BackupDeleter::removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
-  ItemsByName files = TRY(itemsIn(slfs, relativePath, &job_));
+  ItemsByName files = TRY(itemsIn(slfs, relativePath));
   for (auto item = files.begin(); item != files.end();) {
     if (!item->second.isDirectory) {
       ++item;

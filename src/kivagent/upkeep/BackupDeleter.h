@@ -8,10 +8,17 @@ namespace kiv {
 // by a deletion that breaks off doesn't look like a set.
 class BackupDeleter final : public BackupSetJob {
  public:
-  static constexpr std::string_view errorDomain = "BackupDeleterErrorDomain";
+  static constexpr const char* errorDomain = "BackupDeleterErrorDomain";
 
   BackupDeleter(BackupSetJobRequest request, const BackupSetJobServices& services)
-      : BackupSetJob({"Delete", "delete", "Deleting", "Deleting"}, errorDomain, std::move(request), services) {}
+      : BackupSetJob({.log = ActivityLogger::kDelete,
+                      .errorDomain = errorDomain,
+                      .name = "Delete",
+                      .lowercaseName = "delete",
+                      .doing = "Deleting",
+                      .preposition = "from",
+                      .done = "Deleting"},
+                     std::move(request), services) {}
 
  private:
   Result<> work(const StorageLocationFS& slfs) override;

@@ -57,6 +57,12 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
         LOG_WARN("backup record {} is not at the storage location", path);
         continue;
       }
+      if (!read && environment_.reader.isDamaged(path, opDelegate)) {
+        // It stays, in case that it can be mended, and the others are thinned without it.
+        environment_.writeLine(
+            fmt::format("Retention: Unable to read backup record {}: {}", path, read.error().description()));
+        continue;
+      }
       const BackupRecord record = TRY(read);
       known = records_
                   .emplace(path, Record{path, record.creationDate.value_or(Date()), record.isComplete,

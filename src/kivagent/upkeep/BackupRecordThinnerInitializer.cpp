@@ -7,29 +7,27 @@
 namespace kiv {
 
 Result<std::unique_ptr<OpenedBackupRecordThinner>> BackupRecordThinnerInitializer::createBackupRecordThinner(
-    const BackupPlan& plan, StorageLocation storageLocation, const StorageServices& services,
-    const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
+    const BackupPlan& plan, const StorageLocationFS& slfs, std::string_view storageLocationProviderType,
+    const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
     BackupRecordThinner::RecordWasDeleted recordWasDeleted, OpDelegate* opDelegate) {
-  auto slfs = TRY(StorageLocationFS::open(storageLocation, services, opDelegate));
-  auto opened = std::make_unique<OpenedBackupRecordThinner>(std::move(slfs));
+  auto opened = std::make_unique<OpenedBackupRecordThinner>();
   if (plan.isEncrypted) {
-    KeySet keys = TRY(openPlanKeySet(opened->slfs, plan.planUUID, plan.planDbId, services.secrets, opDelegate));
+    KeySet keys = TRY(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, secrets, opDelegate));
     const auto keySet = std::make_shared<const KeySet>(std::move(keys));
     opened->encryptor = TRY(Encryptor::create(keySet));
     opened->decryptor = TRY(Decryptor::create(keySet));
   }
-  const int64_t locationDbId = opened->slfs.storageLocationId();
-  opened->reader = std::make_unique<BackupRecordReader>(opened->slfs, plan.planUUID, opened->decryptor.get());
+  const int64_t locationDbId = slfs.storageLocationId();
+  opened->reader = std::make_unique<BackupRecordReader>(slfs, plan.planUUID, opened->decryptor.get());
   auto folderUUIDs = TRY(opened->reader->backupFolderUUIDs(opDelegate));
 
   opened->index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID),
-                                        storageLocation.providerType));
+                                        storageLocationProviderType));
   if (!TRY(opened->index->isInitialized()))
     return fail("BackupRecordThinnerErrorDomain", -1,
                 "This computer doesn't know the backup records yet; back up once, and try again");
-  opened->writer =
-      std::make_unique<BackupSetWriter>(opened->slfs, plan, opened->encryptor.get(), opened->decryptor.get(),
-                                        BackupConfig::kSHA256, *opened->index, false);
+  opened->writer = std::make_unique<BackupSetWriter>(slfs, plan, opened->encryptor.get(), opened->decryptor.get(),
+                                                     BackupConfig::kSHA256, *opened->index, false);
   opened->thinner = std::make_unique<BackupRecordThinner>(
       plan, std::move(folderUUIDs),
       BackupRecordThinner::Environment{*opened->reader, *opened->writer, *opened->index, recordsInUse, locationDbId,

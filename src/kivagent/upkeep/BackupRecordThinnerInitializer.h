@@ -4,13 +4,12 @@
 
 #include "backupset/index/BackupSetDB.h"
 #include "kivagent/upkeep/BackupRecordThinner.h"
-#include "storage/ItemFSRegistry.h"
+#include "storage/Secret.h"
 
 namespace kiv {
 
 // A thinner, and the backup set that was opened for it.
 struct OpenedBackupRecordThinner {
-  StorageLocationFS slfs;
   std::unique_ptr<const Encryptor> encryptor;  // null for a set that is not encrypted, as the next
   std::unique_ptr<const Decryptor> decryptor;
   std::unique_ptr<const BackupRecordReader> reader;
@@ -23,8 +22,8 @@ struct OpenedBackupRecordThinner {
 // the thinner may then be asked for as many dates as wanted.
 namespace BackupRecordThinnerInitializer {
 Result<std::unique_ptr<OpenedBackupRecordThinner>> createBackupRecordThinner(
-    const BackupPlan& plan, StorageLocation storageLocation, const StorageServices& services,
-    const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
+    const BackupPlan& plan, const StorageLocationFS& slfs, std::string_view storageLocationProviderType,
+    const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
     BackupRecordThinner::RecordWasDeleted recordWasDeleted, OpDelegate* opDelegate);
 }
 

@@ -108,6 +108,9 @@ TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   const std::string damaged = records("A").back();
   CachedFile(slfs_, uuid_, damaged).removeCachedFile();
   fs_->files[damaged] = Bytes(200, 1);
+  fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
+    return path == damaged ? Result<>(fail("Test", 1, "no answer")) : Result<>();
+  };
   const size_t packs = index_.packFiles.size();
 
   const auto thinned = thin();
@@ -116,9 +119,13 @@ TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   EXPECT_EQ(records("B").size(), 1);
   EXPECT_EQ(index_.packFiles.size(), packs - 2) << "their space is free";
 
-  // One that is gone doesn't count, but keeps nothing else from going.
+  // One that is damaged or gone doesn't count, but keeps nothing else from going.
+  fs_->beforeRead = nullptr;
+  lines_.clear();
+  ASSERT_TRUE(thin());
+  EXPECT_EQ(records("A").size(), 2);
+  EXPECT_THAT(lines_, testing::Contains(HasSubstr(damaged)));
   fs_->files.erase(damaged);
-  CachedFile(slfs_, uuid_, damaged).removeCachedFile();
   ASSERT_TRUE(thin());
   EXPECT_EQ(records("A").size(), 1);
 }

@@ -5,6 +5,7 @@
 
 #include "kivagent/activity/ActivityJob.h"
 #include "kivagent/activity/BackupSetLocks.h"
+#include "kivagent/activity/JobManager.h"
 #include "kivagent/activity/RecordsInUse.h"
 #include "storage/ItemFSRegistry.h"
 
@@ -20,39 +21,44 @@ struct BackupSetJobRequest {
 struct BackupSetJobServices {
   const StorageServices& storage;
   BackupSetLocks& locks;
-  const RecordsInUse& recordsInUse;
+  RecordsInUse& recordsInUse;
   JobHost& host;
 };
 
-// A job on a whole backup set, which it has for itself: it waits until no other job changes the set. Whoever owns it
-// runs it on a thread of its own, and keeps it until that has ended.
-class BackupSetJob {
+// A job on a whole backup set. One that changes the set has it for itself: it waits until no other job does.
+class BackupSetJob : public ManagedJob {
  public:
-  virtual ~BackupSetJob() = default;
-  void run();
-  void requestStop() { job_.requestStop(); }  // any thread
-  std::vector<Error> errors() const { return job_.errors(); }
+  void run() final;
+  void requestStop(const std::string& reason) final { job_.requestStop(reason); }
+  std::vector<Error> errors() const final { return job_.errors(); }
 
  protected:
-  struct Words {
-    const char *name, *lowercaseName, *doing, *done;  // "Recovery", "recovery", "Recovering", "Recovery complete"
+  struct Kind {
+    ActivityLogger::Job log;
+    const char* errorDomain;
+    bool changesSet = true;
+    const char *name, *lowercaseName;  // "Recovery", "recovery"
+    const char *doing, *preposition;   // "Recovering" a backup set "from" its location
+    const char* done;                  // the last message: "Recovery complete"
+    const char* beforeError = "";      // in the log
+    bool countsAreTotals = false;      // nobody knows beforehand how much there is
   };
-  BackupSetJob(const Words& words, std::string_view errorDomain, BackupSetJobRequest request,
-               const BackupSetJobServices& services);
+  BackupSetJob(const Kind& kind, BackupSetJobRequest request, const BackupSetJobServices& services);
 
   virtual Result<> work(const StorageLocationFS& slfs) = 0;
   void errorOccurred(const Error& error);  // a stop is none
+  // Of a directory that may not be there.
+  Result<ItemsByName> itemsIn(const StorageLocationFS& slfs, const std::string& directory);
 
+  const Kind kind_;
   const BackupSetJobRequest request_;
+  const BackupSetJobServices services_;
   std::atomic<uint64_t> bytes_ = 0, files_ = 0;
   ActivityJob job_;
 
  private:
-  Result<> workWithLease();
+  Result<> waitAndWork();
 
-  const Words words_;
-  const std::string errorDomain_;
-  const BackupSetJobServices services_;
   std::atomic<const char*> message_ = "Initializing";
 };
 

@@ -5,7 +5,9 @@
 #include "backupset/read/CachedFile.h"
 #include "core/base/TestRoot.h"
 #include "kivagent/upkeep/BackupDeleter.h"
+#include "kivagent/upkeep/BackupSetDownloader.h"
 #include "kivagent/upkeep/BackupSetRecoverer.h"
+#include "kivagent/upkeep/BackupSetUploader.h"
 #include "storage/MemoryItemFS.h"
 
 namespace kiv {
@@ -58,7 +60,13 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
  protected:
   BackupSetJobTest() {
     registry_.add("s3", [this](ItemFSRequest&) -> Result<OpenedItemFS> {
-      return OpenedItemFS{.itemFS = std::make_unique<VersionedItemFS>(location_)};
+      auto itemFS = std::make_unique<VersionedItemFS>(location_);
+      itemFS->beforeRead = [this](std::string_view, const std::string& path) -> Result<> {
+        if (path == unreadable_) return fail("Test", -1, "unreadable");
+        if (path.ends_with("backupconfig.json") && beforeRead_) beforeRead_();
+        return {};
+      };
+      return OpenedItemFS{.itemFS = std::move(itemFS)};
     });
     for (const std::string name : {"backupconfig.json", "blobpacks/00/a", "blobpacks/00/b", "treepacks/00/c"})
       location_.files[at(name)] = Bytes(10);
@@ -66,17 +74,18 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
   }
   std::string at(const std::string& name) const { return "/" + uuid_ + "/" + name; }
 
-  template <class Job>
-  std::unique_ptr<Job> job() {
+  template <class Job, class... First>
+  std::unique_ptr<Job> job(First... first) {
     Activity activity{.createdDate = now(), .uuid = std::to_string(++lastActivity_), .backupSetUUID = uuid_};
     return std::make_unique<Job>(
+        std::move(first)...,
         BackupSetJobRequest{std::move(activity), {.dbId = 1, .name = "memory", .providerType = "s3"}, uuid_},
         BackupSetJobServices{storage_, locks_, inUse_, *this});
   }
   // Answers the descriptions of its errors.
-  template <class Job>
-  std::vector<std::string> run() {
-    const auto job = this->job<Job>();
+  template <class Job, class... First>
+  std::vector<std::string> run(First... first) {
+    const auto job = this->job<Job>(std::move(first)...);
     job->run();
     EXPECT_TRUE(last_.finishedDate);
     EXPECT_EQ(last_.errorCount, job->errors().size());
@@ -84,12 +93,18 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
     for (const Error& error : job->errors()) errors.push_back(error.description());
     return errors;
   }
-  void activityDidChange(const Activity& activity) override { last_ = activity; }
+  void activityDidChange(const Activity& activity) override {
+    const std::lock_guard lock(mutex_);  // several jobs may run
+    last_ = activity;
+  }
 
+  std::string unreadable_;
+  std::function<void()> beforeRead_;
   std::string uuid_ = "01234567-89AB-CDEF-0123-456789ABCDEF";
   Location location_;
   BackupSetLocks locks_;
   RecordsInUse inUse_;
+  std::mutex mutex_;
   Activity last_;
 
  private:
@@ -137,7 +152,7 @@ TEST_F(BackupSetJobTest, LeavesAloneWhatOthersUse) {
   const auto stopped = job<BackupDeleter>();
   {
     const std::jthread thread([&] { stopped->run(); });
-    stopped->requestStop();
+    stopped->requestStop("enough");
   }
   EXPECT_EQ(last_.message, "Deleting");
   EXPECT_TRUE(last_.aborted);
@@ -166,6 +181,64 @@ TEST_F(BackupSetJobTest, RecoversDeletedFiles) {
   EXPECT_THAT(location_.deleted, ElementsAre("/other/backupconfig.json"));
   EXPECT_EQ(last_.message, "Recovery complete");
   EXPECT_EQ(last_.countOfFiles, 1);
+}
+
+TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
+  const std::string folder = kTestRoot.directory + "/copies", copy = folder + "/" + uuid_;
+  const std::string record = "backupfolders/f/backuprecords/1/2.backuprecord";
+  for (const std::string& name : {record, std::string("backupfolders/f/backupfolder.json"), std::string("temp/x")})
+    location_.files[at(name)] = Bytes(10, 1);
+  for (auto& [path, contents] : location_.files) contents = Bytes(10, 1);
+  const auto copied = [&] {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(copy))
+      if (entry.is_regular_file()) names.insert(entry.path().lexically_relative(copy));
+    return names;
+  };
+
+  unreadable_ = at("treepacks/00/c");
+  EXPECT_THAT(run<BackupSetDownloader>(folder), ElementsAre("unreadable"));
+  EXPECT_EQ(copied(), (std::set<std::string>{"blobpacks/00/a", "blobpacks/00/b"})) << "no record without its data";
+  EXPECT_EQ(last_.totalFiles, 2);
+  EXPECT_FALSE(inUse_.containsAnyOf(1, uuid_));
+
+  // The record is one of a set that is being read, so nobody may delete either.
+  unreadable_ = at("blobpacks/00/b");  // which is there
+  beforeRead_ = [&] { EXPECT_TRUE(inUse_.contains({1, uuid_, at(record)})); };
+  EXPECT_THAT(run<BackupSetDownloader>(folder), IsEmpty());
+  EXPECT_EQ(last_.countOfFiles, 4);
+  EXPECT_TRUE(copied().contains("backupconfig.json"));
+  EXPECT_FALSE(copied().contains("temp/x"));
+
+  // Settings are the only files that change.
+  EXPECT_THAT(run<BackupSetDownloader>(folder), IsEmpty());
+  EXPECT_EQ(last_.countOfFiles, 2);
+
+  const auto before = location_.files;
+  std::erase_if(location_.files, [&](const auto& file) { return file.first.starts_with("/" + uuid_); });
+  EXPECT_THAT(run<BackupSetDownloader>(folder), ElementsAre(HasSubstr("not found")));
+  location_.refused = at(record);
+  EXPECT_THAT(run<BackupSetUploader>(copy), ElementsAre("refused"));
+  EXPECT_FALSE(location_.files.contains(at("backupconfig.json")));
+  location_.refused.clear();
+  EXPECT_THAT(run<BackupSetUploader>(copy), IsEmpty());
+  location_.files[at("temp/x")] = Bytes(10, 1);
+  EXPECT_EQ(location_.files, before);
+  EXPECT_THAT(run<BackupSetUploader>(folder + "/no such folder/" + uuid_), testing::SizeIs(1));
+}
+
+TEST_F(BackupSetJobTest, TheSameCopyRunsOnce) {
+  const std::string folder = kTestRoot.directory + "/once";
+  auto lease = locks_.tryLease(1, uuid_);  // so that uploads wait
+  JobManager manager;
+  ASSERT_TRUE(manager.startJob("1", job<BackupSetUploader>(folder + "/" + uuid_)));
+  EXPECT_TRUE(manager.startJob("2", job<BackupSetUploader>("/elsewhere/" + uuid_)));
+  EXPECT_TRUE(manager.startJob("3", job<BackupSetRecoverer>()));
+  const auto refused = manager.startJob("4", job<BackupSetUploader>(folder + "/" + uuid_));
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().description(), "Backup set is already being uploaded");
+  manager.cancelJob("1");
+  EXPECT_TRUE(manager.startJob("5", job<BackupSetUploader>(folder + "/" + uuid_)));
 }
 
 }  // namespace

@@ -9,7 +9,13 @@ namespace kiv {
 class BackupSetRecoverer final : public BackupSetJob {
  public:
   BackupSetRecoverer(BackupSetJobRequest request, const BackupSetJobServices& services)
-      : BackupSetJob({"Recovery", "recovery", "Recovering", "Recovery complete"}, "BackupSetRecovererErrorDomain",
+      : BackupSetJob({.log = ActivityLogger::kDelete,
+                      .errorDomain = "BackupSetRecovererErrorDomain",
+                      .name = "Recovery",
+                      .lowercaseName = "recovery",
+                      .doing = "Recovering",
+                      .preposition = "from",
+                      .done = "Recovery complete"},
                      std::move(request), services) {}
 
  private:

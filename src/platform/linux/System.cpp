@@ -8,7 +8,7 @@
 namespace kiv {
 
 Result<std::string> System::productVersion(const std::string& releaseFile) {
-  constexpr std::string_view kErrorDomain = "SystemErrorDomain", kKey = "VERSION_ID=";
+  constexpr std::string_view kErrorDomain = "SystemErrorDomain", kKey = "PRETTY_NAME=";
   std::ifstream file(releaseFile);
   if (!file) return fail(kErrorDomain, -1, "failed to parse " + releaseFile);
   for (std::string line; std::getline(file, line);) {

@@ -1,88 +1,16 @@
 #include "platform/Task.h"
 
 #include <fcntl.h>
-#include <grp.h>
-#include <linux/close_range.h>
 #include <poll.h>
-#include <pwd.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <csignal>
-
 #include "core/base/ZoLog.h"
-#include "core/io/Descriptor.h"
-#include "platform/linux/Accounts.h"
+#include "platform/linux/Launch.h"
 
 namespace kiv {
 namespace {
-
-constexpr std::string_view kErrorDomain = "TaskErrorDomain";
-
-struct User {
-  uid_t uid;
-  gid_t gid;
-  std::vector<gid_t> groups;
-  std::vector<std::string> environment;
-};
-
-// 0, or the error's number.
-int lookUp(uid_t uid, User& user) {
-  passwd entry;
-  std::vector<char> texts;
-  if (const int error = askAccounts(getpwuid_r, uid, entry, texts)) return error;
-  int count = 16;
-  do user.groups.resize(count);
-  while (getgrouplist(entry.pw_name, entry.pw_gid, user.groups.data(), &count) < 0);
-  user.groups.resize(count);
-  user.uid = uid;
-  user.gid = entry.pw_gid;
-  user.environment = {std::string("HOME=") + entry.pw_dir, std::string("USER=") + entry.pw_name,
-                      std::string("LOGNAME=") + entry.pw_name, std::string("SHELL=") + entry.pw_shell,
-                      "PATH=/usr/bin:/bin:/usr/sbin:/sbin"};
-  return 0;
-}
-
-std::vector<char*> pointers(std::vector<std::string>& texts) {
-  std::vector<char*> result;
-  for (std::string& text : texts) result.push_back(text.data());
-  result.push_back(nullptr);
-  return result;
-}
-
-struct Pipe {
-  Descriptor readEnd, writeEnd;
-  bool open() {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return false;
-    readEnd = Descriptor(ends[0]);
-    writeEnd = Descriptor(ends[1]);
-    return true;
-  }
-};
-
-// The child's road from fork to the program; it comes back only when a step failed. Other threads may have held any
-// lock when the process was copied: nothing here may allocate or log.
-void become(char* const* args, char* const* environment, const User* user, int in, int out, int err) {
-  for (int signal = 1; signal < NSIG; ++signal) std::signal(signal, SIG_DFL);
-  sigset_t none;
-  sigemptyset(&none);
-  sigprocmask(SIG_SETMASK, &none, nullptr);
-
-  if (dup2(in, 0) < 0 || dup2(out, 1) < 0 || dup2(err, 2) < 0) return;
-  close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // whatever a library may have left open
-  if (user) {
-    if (setgroups(user->groups.size(), user->groups.data()) != 0 || setgid(user->gid) != 0 || setuid(user->uid) != 0)
-      return;
-    if (user->uid != 0 && setuid(0) == 0) {
-      errno = EPERM;
-      return;
-    }
-    if (chdir("/") != 0) return;
-  }
-  execve(args[0], args, environment);
-}
 
 // Reads what there is, which after the program's end is all that it left. False when no more will come.
 bool readOutput(const Descriptor& from, const char* name, Bytes& data) {
@@ -107,59 +35,19 @@ void handOverLines(Bytes& data, const std::function<void(std::string_view)>& han
 Task::Task(std::string launchPath, std::vector<std::string> args)
     : launchPath_(std::move(launchPath)), args_(std::move(args)) {}
 
+void Task::addEnvironment(std::string_view name, std::string_view value) {
+  addedEnvironment_.push_back(fmt::format("{}={}", name, value));
+}
+
 Result<> Task::execute() {
   LOG_DEBUG("executing task: {}", launchPath_);
   LOG_DEBUG("{} args", args_.size());
-  const auto failure = [&](int error) {
-    return fail(kErrorDomain, -1, posixError(error, "failed to launch " + launchPath_).description());
-  };
-
-  User user;
-  if (uid_)
-    if (const int error = lookUp(*uid_, user)) {
-      if (error != ENOENT) return failure(error);
-      return fail(kErrorDomain, -1, fmt::format("failed to launch {}: no user has the ID {}", launchPath_, *uid_));
-    }
-  std::vector<std::string> commandLine = args_;
-  commandLine.insert(commandLine.begin(), launchPath_);
-  const std::vector<char*> args = pointers(commandLine), userEnvironment = pointers(user.environment);
-
+  const Launch launch{launchPath_, args_, uid_, addedEnvironment_};
   const Descriptor nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
-  Pipe out, err, launch;
-  if (!nothing || !out.open() || !err.open() || !launch.open()) return failure(errno);
-
-  // Between the copy and its program, a signal would run this program's handlers in the child.
-  sigset_t all, before;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
-  const pid_t pid = fork();
-  if (pid == 0) {
-    become(args.data(), uid_ ? userEnvironment.data() : environ, uid_ ? &user : nullptr, nothing.get(),
-           out.writeEnd.get(), (handleLine_ ? out : err).writeEnd.get());
-    const int error = errno;
-    _exit(write(launch.writeEnd.get(), &error, sizeof error) == sizeof error ? 127 : 126);
-  }
-  const int forkError = errno;
-  pthread_sigmask(SIG_SETMASK, &before, nullptr);
-  if (pid < 0) return failure(forkError);
-  for (Pipe* pipe : {&out, &err, &launch}) pipe->writeEnd.reset();
-
-  const auto waitForEnd = [pid] {
-    int status = 0;
-    while (waitpid(pid, &status, 0) < 0)
-      if (errno != EINTR) return -1;
-    return status;
-  };
-
-  // This pipe closes when the program starts; before that, it tells why it can't.
-  int launchError = 0;
-  ssize_t length;
-  do length = read(launch.readEnd.get(), &launchError, sizeof launchError);
-  while (length < 0 && errno == EINTR);
-  if (length != 0) {
-    waitForEnd();
-    return failure(launchError);
-  }
+  Pipe out, err;
+  if (!nothing || !out.open() || !err.open()) return fail(posixError(errno, "failed to launch " + launchPath_));
+  const pid_t pid = TRY(launch.start(nothing.get(), out.writeEnd.get(), (handleLine_ ? out : err).writeEnd.get()));
+  for (Pipe* pipe : {&out, &err}) pipe->writeEnd.reset();
 
   LOG_DEBUG("waiting for task exit");
   stdoutData_.clear();
@@ -177,7 +65,7 @@ Result<> Task::execute() {
     if (handleLine_) handOverLines(stdoutData_, handleLine_);
   }
   if (handleLine_ && !stdoutData_.empty()) handleLine_(textOf(stdoutData_));
-  const int status = waitForEnd();  // one that can't be had gives 255
+  const int status = waitForExit(pid);  // one that can't be had gives 255
   terminationSignal_ = WIFSIGNALED(status) ? std::optional(WTERMSIG(status)) : std::nullopt;
   exitCode_ = terminationSignal_ ? 128 + *terminationSignal_ : WEXITSTATUS(status);
   LOG_DEBUG("task exit code: {}", exitCode_);

@@ -53,6 +53,8 @@ Result<Descriptor> openForReading(const std::string& path) {
   });
 }
 
+}  // namespace
+
 Item itemWithStatus(std::string name, const FileStatus& status) {
   Item item{.name = std::move(name), .isDirectory = status.isDirectory()};
   if (!item.isDirectory) {
@@ -61,8 +63,6 @@ Item itemWithStatus(std::string name, const FileStatus& status) {
   }
   return item;
 }
-
-}  // namespace
 
 LocalItemFS::LocalItemFS(std::string mountPoint, std::string tempDir)
     : mountPoint_(std::move(mountPoint)), tempDir_(std::move(tempDir)), device_(deviceOf(mountPoint_)) {}
@@ -97,6 +97,7 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
     if (!status) return fail(status.error());
     items.emplace(name, itemWithStatus(name, *status));
   }
+  if (items.empty()) TRY(checkMounted());  // the mount point itself is there without its volume
   return items;
 }
 
@@ -175,6 +176,7 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
 
   FileStatus own;
   const auto fillAndMove = [&]() -> Result<> {
+    TRY(checkMounted());  // an open file keeps its volume from being unmounted, so this holds until the end
     TRY(FDOutputStream(file.get()).writeFully(contents));
     TRY(syncToDisk(file.get(), temporary));
     own = TRY(FileStatus::ofDescriptor(file.get()));

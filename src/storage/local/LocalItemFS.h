@@ -6,9 +6,12 @@
 #include <string>
 #include <unordered_set>
 
+#include "platform/FileStatus.h"
 #include "storage/ItemFS.h"
 
 namespace kiv {
+
+Item itemWithStatus(std::string name, const FileStatus& status);
 
 // Files and folders of this computer, by absolute path. Reads a user's own files as they are; and keeps the objects of
 // a storage location in a folder, once it has a mount point and a temporary directory.

@@ -1,4 +1,4 @@
-#include "kivagent/restore/RestoreJobManager.h"
+#include "kivagent/activity/JobManager.h"
 
 #include <gtest/gtest.h>
 
@@ -7,13 +7,13 @@
 namespace kiv {
 namespace {
 
-struct Job final : IRestoreJob {
+struct Job final : ManagedJob {
   Job(std::atomic<bool>& end, std::atomic<int>& ended) : end(end), ended(ended) {}
   void run() override {
     end.wait(false);
     ++ended;
   }
-  void requestStop() override {
+  void requestStop(const std::string&) override {
     end = true;
     end.notify_all();
   }
@@ -22,27 +22,27 @@ struct Job final : IRestoreJob {
   std::atomic<int>& ended;
 };
 
-TEST(RestoreJobManager, HoldsJobsUntilTheyEnd) {
+TEST(JobManager, HoldsJobsUntilTheyEnd) {
   std::atomic<bool> first = false, second = false, third = false;
   std::atomic<int> firstEnded = 0, secondEnded = 0;
   {
-    RestoreJobManager manager;
+    JobManager manager;
     EXPECT_FALSE(manager.containsUnfinishedJobs());
-    manager.startRestoreJob("1", std::make_unique<Job>(first, firstEnded));
-    manager.startRestoreJob("2", std::make_unique<Job>(second, secondEnded));
-    EXPECT_EQ(manager.errorsForRestoreJob("1").size(), 1);
-    manager.cancelRestoreJob("1");
-    manager.cancelRestoreJob("1");
-    manager.cancelRestoreJob("no such job");
-    EXPECT_TRUE(manager.errorsForRestoreJob("1").empty());
+    manager.startJob("1", std::make_unique<Job>(first, firstEnded));
+    manager.startJob("2", std::make_unique<Job>(second, secondEnded));
+    EXPECT_EQ(manager.errorsForJob("1").size(), 1);
+    manager.cancelJob("1");
+    manager.cancelJob("1");
+    manager.cancelJob("no such job");
+    EXPECT_TRUE(manager.errorsForJob("1").empty());
     EXPECT_TRUE(manager.containsUnfinishedJobs());
     second = true;
     second.notify_all();
     while (manager.containsUnfinishedJobs()) std::this_thread::yield();
-    EXPECT_TRUE(manager.errorsForRestoreJob("2").empty());
+    EXPECT_TRUE(manager.errorsForJob("2").empty());
 
-    manager.startRestoreJob("3", std::make_unique<Job>(third, secondEnded));
-    manager.stopAllJobs();
+    manager.startJob("3", std::make_unique<Job>(third, secondEnded));
+    manager.stopAllJobs("");
     while (manager.containsUnfinishedJobs()) std::this_thread::yield();
   }
   EXPECT_EQ(firstEnded, 1);

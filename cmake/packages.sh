@@ -1,0 +1,16 @@
+# Sourced by `quickstart` and `test`: installs what Debian 12 lacks of what they name.
+
+build_packages=(g++ cmake ninja-build ccache pkg-config ca-certificates python3
+  libssl-dev libsqlite3-dev liblz4-dev zlib1g-dev libcurl4-openssl-dev libboost1.81-dev nlohmann-json3-dev
+  libfmt-dev libacl1-dev libblkid-dev libicu-dev libpcre2-dev libssh2-1-dev libplist-dev libgtest-dev libgmock-dev libbenchmark-dev)
+
+install_missing() {
+  local package missing=() root=()
+  for package; do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+  done
+  ((${#missing[@]})) || return 0
+  ((EUID == 0)) || root=(sudo)
+  "${root[@]}" apt-get update -q
+  "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
+}

@@ -1,0 +1,146 @@
+#include "agentapi/KivAgentAPI.h"
+
+#include <algorithm>
+
+#include "core/base/Text.h"
+#include "core/base/Utf8.h"
+#include "core/base/ZoLog.h"
+#include "core/http/HTTPTransactionImpl.h"
+
+namespace kiv {
+namespace {
+
+constexpr double kTimeout = 86'400;  // the agent answers when the work is done
+
+template <class Record>
+Result<std::vector<Record>> records(const Result<Json>& reply) {
+  if (!reply) return fail(reply.error());
+  std::vector<Record> records;
+  for (const Json& json : *reply) records.push_back(Record::fromJSON(json, Form::client));
+  return records;
+}
+
+// Logs a failure, and hands it on.
+template <class T>
+Result<T> logged(std::string_view what, Result<T> result) {
+  if (!result) LOG_ERROR("{}: {}", what, result.error());
+  return result;
+}
+
+}  // namespace
+
+Result<KivAgentAPI> KivAgentAPI::create(std::string clientUUID, std::string_view appPassword,
+                                        const AgentAPIConstants& constants) {
+  auto authenticator = TRY(logged("KivAgentAPI: error creating APIAuthenticator",
+                                  constants.clientAPIAuthenticatorForAppPassword(appPassword)));
+  KivAgentAPI api(std::move(clientUUID), constants, std::move(authenticator));
+  const bool isPasswordKnown = appPassword.empty() || appPassword == settings::kDefaultAppPassword;
+  api.keyIsSecret_ = !isPasswordKnown || (!appPassword.empty() && constants.readClientKey());
+  return api;
+}
+
+Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_view method,
+                                          std::string_view body) const {
+  const std::string url = fmt::format("http://127.0.0.1:{}{}", constants_.agentRequestPort, uri);
+  if (!uri.starts_with('/') || !std::ranges::all_of(uri, isURLCharacter))
+    return logged<Bytes>("KivAgentAPI", fail(errorDomain, -1, "invalid URL " + url));
+
+  const Bytes encrypted = method == "GET" ? Bytes() : apiAuthenticator_.encrypt(bytesOf(body));
+  const std::string date = std::to_string(wholeSecondsSince1970(now()));
+  WriteBuffer reply;
+  HTTPTransactionImpl transaction(url, std::string(method), reply);
+  transaction.setStayOnThisComputer(true);
+  transaction.setRequestHeader(clientUUID_, apiheader::kClientUUID);
+  transaction.setRequestHeader(date, apiheader::kDateSeconds);
+  transaction.setRequestHeader(std::string(settings::kApiSharedSecret), apiheader::kSharedSecret);
+  transaction.setRequestHeader(apiAuthenticator_.base64HMAC(date, encrypted), apiheader::kHMAC);
+  TRY(logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, kTimeout)));
+
+  if (transaction.responseCode() != 200)
+    return logged<Bytes>("KivAgent: got error response", fail(errorFromResponse(reply.bytes())));
+  const auto replyDate = transaction.responseHeaderForKey(apiheader::kDateSeconds);
+  const auto replyHMAC = transaction.responseHeaderForKey(apiheader::kHMAC);
+  if (!replyDate || !replyHMAC || !apiAuthenticator_.isValidHMAC(*replyHMAC, *replyDate, reply.bytes()))
+    return logged<Bytes>("KivAgentAPI", fail(errorDomain, -1, "HMAC of agent response doesn't match expected"));
+  return logged("error decrypting response", apiAuthenticator_.decrypt(reply.bytes()));
+}
+
+Result<Bytes> KivAgentAPI::execute(const APICall& call) const {
+  const auto [method, uri, body] = call.request();
+  return executeRequest(uri, method, body);
+}
+
+Result<Json> KivAgentAPI::executeJSON(const APICall& call) const {
+  const Bytes reply = TRY(execute(call));
+  return json::parse(reply);
+}
+
+// Error replies are plain JSON: an agent that refuses the key has none in common with the client.
+Error KivAgentAPI::errorFromResponse(ByteView body) const {
+  const auto json = json::parse(body);
+  auto error = json ? Error::fromJSON(*json) : std::nullopt;
+  if (!error) return Error(errorDomain, -1, "agent error");
+  if (delegate_ && error->isErrorWithDomain(APICall::errorDomain, -46))
+    mainQueue_->runAndWait([&] { delegate_->kivAgentAPIAuthenticationDidFail(*error); });
+  return *error;
+}
+
+Result<> KivAgentAPI::requireSecretKey() const {
+  if (keyIsSecret_) return {};
+  return fail(errorDomain, -46, "No app password given, and the administrators' key file can't be read");
+}
+
+Result<> KivAgentAPI::setAppPassword(const std::string& newPassword) {
+  TRY(requireSecretKey());
+  TRY(execute({Route::setAppPassword, {{"newPassword", newPassword}}}));
+  // Without a password the agent's key is the one in the file.
+  auto client = TRY(create(clientUUID_, newPassword.empty() ? settings::kDefaultAppPassword : newPassword, constants_));
+  apiAuthenticator_ = std::move(client.apiAuthenticator_);
+  keyIsSecret_ = client.keyIsSecret_;
+  return {};
+}
+
+Result<> KivAgentAPI::setProGroup(const std::string& scriptKeyId, const std::string& privateKeyPEM,
+                                  const std::optional<std::string>& groupUUID) const {
+  TRY(requireSecretKey());
+  APICall call{Route::setProGroup, {{"scriptKeyId", scriptKeyId}, {"privateKeyPEM", privateKeyPEM}}};
+  json::setIfPresent(call.parameters, "groupUUID", groupUUID);
+  TRY(execute(call));
+  return {};
+}
+
+Result<std::vector<BackupPlan>> KivAgentAPI::allBackupPlans() const {
+  return records<BackupPlan>(executeJSON({Route::allBackupPlans}));
+}
+
+Result<std::vector<StorageLocation>> KivAgentAPI::allStorageLocations() const {
+  return records<StorageLocation>(executeJSON({Route::allStorageLocations}));
+}
+
+Result<std::vector<Activity>> KivAgentAPI::latestBackupActivities() const {
+  return records<Activity>(executeJSON({Route::latestBackupActivities}));
+}
+
+Result<std::string> KivAgentAPI::activityLogForUUID(const std::string& activityUUID) const {
+  const Bytes log = TRY(execute({Route::activityLog, {{"activityUUID", activityUUID}}}));
+  return asUTF8(textOf(log));
+}
+
+Result<> KivAgentAPI::startBackupPlan(int64_t planDbId) const {
+  TRY(execute(
+      {Route::startBackupPlan,
+       {{"backupPlanId", planDbId}, {"validate", false}, {"applyRetentionRulesOnly", false}, {"cleanupOnly", false}}}));
+  return {};
+}
+
+Result<> KivAgentAPI::stopBackupPlan(int64_t planDbId) const {
+  TRY(execute({Route::stopBackupPlan, {{"backupPlanId", planDbId}}}));
+  return {};
+}
+
+Result<> KivAgentAPI::pauseBackups(Date until) const {
+  TRY(execute({Route::pauseBackups, {{"resumeDate", wholeSecondsSince1970(until)}}}));
+  return {};
+}
+
+}  // namespace kiv

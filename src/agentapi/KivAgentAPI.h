@@ -1,0 +1,74 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "agentapi/AgentAPIConstants.h"
+#include "agentapi/Routes.h"
+#include "core/base/MainQueue.h"
+#include "model/Activity.h"
+#include "model/BackupPlan.h"
+#include "model/StorageLocation.h"
+
+namespace kiv {
+
+class KivAgentAPIDelegate {
+ public:
+  virtual ~KivAgentAPIDelegate() = default;
+  // The agent refused the client's key. Make a new client, with the password of now.
+  virtual void kivAgentAPIAuthenticationDidFail(const Error& error) = 0;
+};
+
+// A client of the agent. Each request is one signed and encrypted exchange on the calling thread; it may take hours,
+// and nothing is tried again. Any number of threads may use a client, but not while it changes the app password.
+class KivAgentAPI final {
+ public:
+  static constexpr std::string_view errorDomain = "KivServerAPIErrorDomain";
+
+  // Derives the key, which takes a tenth of a second unless it is read from the administrators' key file.
+  static Result<KivAgentAPI> create(std::string clientUUID, std::string_view appPassword,
+                                    const AgentAPIConstants& constants = {});
+
+  // Told on the main queue, while the request that failed waits. Both must outlive the client.
+  void setDelegate(KivAgentAPIDelegate* delegate, MainQueue* mainQueue) {
+    delegate_ = delegate;
+    mainQueue_ = mainQueue;
+  }
+
+  // Everything that the agent offers. The reply of a route that answers nothing is empty.
+  Result<Bytes> execute(const APICall& call) const;
+  Result<Json> executeJSON(const APICall& call) const;
+  // The body is JSON text; a GET has none.
+  Result<Bytes> executeRequest(const std::string& uri, std::string_view method, std::string_view body) const;
+
+  // Without a password and without the key file all that is left is a key that everybody knows. The agent refuses it,
+  // and no secret may be sent under it: -46.
+  Result<> requireSecretKey() const;
+
+  // An empty password clears the one that is set. The client goes on with the new key.
+  Result<> setAppPassword(const std::string& newPassword);
+  Result<> setProGroup(const std::string& scriptKeyId, const std::string& privateKeyPEM,
+                       const std::optional<std::string>& groupUUID) const;
+
+  Result<std::vector<BackupPlan>> allBackupPlans() const;  // deleted ones too
+  Result<std::vector<StorageLocation>> allStorageLocations() const;
+  Result<std::vector<Activity>> latestBackupActivities() const;
+  Result<std::string> activityLogForUUID(const std::string& activityUUID) const;
+  Result<> startBackupPlan(int64_t planDbId) const;
+  Result<> stopBackupPlan(int64_t planDbId) const;
+  Result<> pauseBackups(Date until) const;
+
+ private:
+  KivAgentAPI(std::string clientUUID, const AgentAPIConstants& constants, APIAuthenticator authenticator)
+      : clientUUID_(std::move(clientUUID)), constants_(constants), apiAuthenticator_(std::move(authenticator)) {}
+  Error errorFromResponse(ByteView body) const;
+
+  std::string clientUUID_;
+  AgentAPIConstants constants_;
+  APIAuthenticator apiAuthenticator_;
+  bool keyIsSecret_ = true;
+  KivAgentAPIDelegate* delegate_ = nullptr;
+  MainQueue* mainQueue_ = nullptr;
+};
+
+}  // namespace kiv

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "kivagent/api/APIHost.h"
+#include "kivagent/api/WebSocketManager.h"
+#include "kivagent/server/CacheUsage.h"
+
+namespace kiv {
+
+// Carries out the requests of the local API, by asking the agent. Any thread but the main queue.
+class RequestHandlers final : public APIHost {
+ public:
+  RequestHandlers(KivServer& server, WebSocketManager& pushes)
+      : server_(server), pushes_(pushes), cacheUsage_(server) {}
+
+  Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator() override {
+    return server_.settings.apiAuthenticator();
+  }
+  Result<Json> answer(const APICall& call) override;
+
+ private:
+  Result<Json> carryOut(const APICall& call);
+
+  KivServer& server_;
+  WebSocketManager& pushes_;
+  CacheUsage cacheUsage_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,135 @@
+#include "kivagent/api/RequestManager.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/parser.hpp>
+#include <boost/beast/http/read.hpp>
+#include <boost/beast/http/write.hpp>
+
+#include "core/base/ZoLog.h"
+#include "core/crypto/HMAC.h"
+#include "kivagent/api/SignedHeaders.h"
+
+namespace kiv {
+
+namespace asio = boost::asio;
+namespace http = boost::beast::http;
+
+namespace {
+
+constexpr auto kResult = asio::as_tuple(asio::use_awaitable);
+constexpr uint64_t kBodyLimit = 32 << 20;
+constexpr std::chrono::seconds kReadLimit{60}, kWriteLimit{300}, kGoodbyeLimit{2};
+
+Bytes copyOf(std::string_view text) {
+  return {text.begin(), text.end()};
+}
+
+}  // namespace
+
+RequestManager::~RequestManager() {
+  while (!stop(std::chrono::hours(1))) {
+  }
+}
+
+bool RequestManager::stop(std::chrono::nanoseconds limit) {
+  return server_.stop(limit, [this] {
+    for (auto* stream : idle_) stream->close();
+  });
+}
+
+asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
+  if (server_.isStopping()) co_return;
+  boost::beast::tcp_stream stream(std::move(socket));
+  boost::beast::flat_buffer buffer;
+  buffer.reserve(65536);  // it is read in pieces of this size
+  http::request_parser<Body> parser;
+  parser.body_limit(kBodyLimit);
+  stream.expires_after(kReadLimit);
+  idle_.insert(&stream);
+  const auto [readError, _] = co_await http::async_read(stream, buffer, parser, kResult);
+  idle_.erase(&stream);
+
+  Response response;
+  if (readError == http::error::body_limit) {
+    const Error error(APICall::errorDomain, -1, "the request is too long");
+    response.result(http::status::internal_server_error);
+    response.body() = copyOf(json::write(error.toJSON()));
+  } else if (readError) {
+    co_return;
+  } else {
+    std::jthread thread;
+    co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(
+        [&](auto resume) {
+          thread = std::jthread([&, resume = std::move(resume)]() mutable {
+            response = respond(parser.get());
+            asio::post(server_.context(), std::move(resume));
+          });
+        },
+        asio::use_awaitable);
+  }
+  response.keep_alive(false);
+  response.prepare_payload();
+  stream.expires_after(kWriteLimit);
+  if (const auto [error, _] = co_await http::async_write(stream, response, kResult); error) co_return;
+
+  // The client reads first: closing with bytes of its own on the way would take the answer from it.
+  boost::system::error_code error;
+  stream.socket().shutdown(asio::socket_base::shutdown_send, error);
+  stream.expires_after(kGoodbyeLimit);
+  while (!error) {
+    buffer.clear();
+    std::tie(error, std::ignore) = co_await stream.async_read_some(buffer.prepare(65536), kResult);
+  }
+}
+
+RequestManager::Response RequestManager::respond(const Request& request) {
+  std::shared_ptr<const APIAuthenticator> authenticator;
+  Result<Bytes> body;
+  try {
+    body = answer(request, authenticator);
+  } catch (const std::exception& e) {  // one request must not end the backups that run
+    body = fail(APICall::errorDomain, -1, fmt::format("internal error: {}", e.what()));
+  }
+
+  Response response;
+  if (body) {
+    const std::string date = std::to_string(wholeSecondsSince1970(now()));
+    response.body() = authenticator->encrypt(*body);
+    response.set(apiheader::kDateSeconds, date);
+    response.set(apiheader::kHMAC, authenticator->base64HMAC(date, response.body()));
+  } else {
+    const std::string_view target = request.target();
+    LOG_INFO("{} {} failed: {}", std::string_view(request.method_string()), target.substr(0, target.find('?')),
+             body.error());
+    response.result(http::status::internal_server_error);
+    response.body() = copyOf(json::write(body.error().toJSON()));
+  }
+  return response;
+}
+
+Result<Bytes> RequestManager::answer(const Request& request, std::shared_ptr<const APIAuthenticator>& authenticator) {
+  const std::string_view sharedSecret = request[apiheader::kSharedSecret];
+  if (!equalInConstantTime(bytesOf(sharedSecret), bytesOf(settings::kApiSharedSecret)))
+    return fail(APICall::errorDomain, -12, "Access denied");
+  authenticator = TRY(host_.apiAuthenticator());
+  if (!areSignedHeaders(request, *authenticator, request.body()))
+    return fail(APICall::errorDomain, -46, "Authentication failed");
+
+  const Bytes body = request.body().empty() ? Bytes() : TRY(authenticator->decrypt(request.body()));
+  const APICall call = TRY(APICall::fromRequest(request.method_string(), request.target(), body));
+  const Json reply = TRY(host_.answer(call));
+  switch (routeInfo(call.route).reply) {
+    case RouteInfo::Reply::nothing:
+      return Bytes();
+    case RouteInfo::Reply::json:
+      return copyOf(json::write(reply));
+    case RouteInfo::Reply::bytes:
+      return copyOf(reply.get_ref<const std::string&>());
+  }
+  return Bytes();
+}
+
+}  // namespace kiv

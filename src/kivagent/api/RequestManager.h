@@ -1,0 +1,46 @@
+#pragma once
+
+#include <boost/beast/core/tcp_stream.hpp>
+#include <boost/beast/http/message.hpp>
+#include <boost/beast/http/vector_body.hpp>
+#include <set>
+
+#include "kivagent/api/APIHost.h"
+#include "kivagent/api/LoopbackServer.h"
+
+namespace kiv {
+
+// The local HTTP API: checks that requests are signed, hands them to the host, each on a thread of its own, and signs
+// the answers. A connection carries one request. The program makes one of these, after all that its host needs.
+//
+// Every failure is answered with status 500 and the error in plain JSON.
+class RequestManager final {
+ public:
+  explicit RequestManager(APIHost& host) : host_(host) {}
+  ~RequestManager();  // waits for the requests that run
+
+  void start(int32_t port) {
+    server_.start(port, [this](LoopbackServer::Socket socket) { return serve(std::move(socket)); });
+  }
+  int32_t port() const { return server_.port(); }
+
+  // Takes no more requests, and gives those that run time to end. Answers whether they have. If not, the program can
+  // only leave as it is: they still use the host.
+  bool stop(std::chrono::nanoseconds limit);
+
+ private:
+  using Body = boost::beast::http::vector_body<uint8_t>;
+  using Request = boost::beast::http::request<Body>;
+  using Response = boost::beast::http::response<Body>;
+
+  boost::asio::awaitable<void> serve(LoopbackServer::Socket socket);
+  Response respond(const Request& request);
+  // Sets the authenticator that verified the request, which the answer is signed with: the request may change the key.
+  Result<Bytes> answer(const Request& request, std::shared_ptr<const APIAuthenticator>& authenticator);
+
+  APIHost& host_;
+  std::set<boost::beast::tcp_stream*> idle_;  // no complete request yet. On the server's thread
+  LoopbackServer server_;                     // last: its connections use the others
+};
+
+}  // namespace kiv

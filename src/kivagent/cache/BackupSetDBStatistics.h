@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <unordered_map>
+
+#include "core/base/DateFormats.h"
+#include "core/base/Json.h"
+
+namespace kiv {
+
+// Dates are texts in the report.
+inline std::string reportDate(Date date) {
+  return textFromDate(date, "yyyy-MM-ddTHH:mm:ssZ");
+}
+
+// Whether the next backup needs a tree pack, by its path.
+using NeededByTreepack = std::unordered_map<std::string, bool>;
+
+// Reads what a cache usage report says of one backup set's index into the set's record: "db", "treepacks",
+// "backupRecords". Nothing when that failed, and the record says why, or after a stop.
+std::optional<NeededByTreepack> readBackupSetDB(const std::string& path, const std::stop_token& stop, Json& record);
+
+}  // namespace kiv

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "kivagent/cache/CacheCleaner.h"
+
+namespace kiv {
+
+// Keeps the local cache from growing without bound: cleans the cache of each backup set up once nobody has added to it
+// for eight hours, and at the start what removed storage locations left. The agent has one. Any thread may call it; all
+// is done on a thread of its own, which ends with it at once, whatever it was doing.
+class CacheCleanupJob final {
+ public:
+  CacheCleanupJob(PlanSource& plans, ActivityProbe& probe, std::chrono::nanoseconds quietPeriod = std::chrono::hours(8),
+                  std::chrono::nanoseconds orphanSweepDelay = std::chrono::minutes(5));
+
+  // A pack was downloaded into the cache.
+  void scheduleForStorageLocationDbId(int64_t storageLocationDbId, const std::string& backupSetUUID);
+  // Does not put a clean-up off, or frequent backups would do so for ever.
+  void scheduleAfterBackupForStorageLocationDbId(int64_t storageLocationDbId, const std::string& backupSetUUID);
+
+ private:
+  void work(const std::stop_token& stop);
+  Date nextDue();
+  std::optional<CachedBackupSet> takeDue(bool postpone);
+
+  PlanSource& plans_;
+  ActivityProbe& probe_;
+  const std::chrono::nanoseconds quietPeriod_, orphanSweepDelay_;
+
+  std::mutex mutex_;  // guards due_
+  std::map<CachedBackupSet, Date> due_;
+
+  std::jthread thread_;  // ends first
+};
+
+}  // namespace kiv

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "core/base/Json.h"
+#include "kivagent/cache/PlanSource.h"
+#include "kivagent/run/PlanLasts.h"
+
+namespace kiv {
+
+// Whom reports go to. Called from any thread; what it does ends with the agent.
+class CacheUsageJobHost {
+ public:
+  virtual ~CacheUsageJobHost() = default;
+  // To the maker's support.
+  virtual Result<> sendCacheUsageReport(const Json& /*report*/, const std::optional<std::string>& /*emailAddress*/) {
+    return fail("KivServiceErrorDomain", -1, "The online service is not available yet");
+  }
+  // Nobody waits for the answer any more, so clients are told.
+  virtual void cacheUsageReportSendDidFail(const std::string& errorMessage) = 0;
+};
+
+// Makes one cache usage report on a thread of its own, and keeps it for clients. The agent has at most one of these,
+// and replaces it only when it is not running; a request that sends the report holds the job meanwhile. Any thread; its
+// end cancels the report.
+class CacheUsageJob final {
+ public:
+  static constexpr std::string_view errorDomain = "CacheUsageJobErrorDomain";
+
+  CacheUsageJob(PlanSource& plans, const PlanLastsStore& lasts, CacheUsageJobHost& host);
+
+  bool isRunning() const;  // or still sending the report
+  void cancel() { thread_.request_stop(); }
+  // "state" ("running", "done", "cancelled" or "failed") and "progress", then also "report" or "error".
+  Json statusJSON() const;
+  // Now, or once the report is done: {"result": "sent"} or {"result": "queued"}.
+  Result<Json> sendToSupportWithEmailAddress(const std::optional<std::string>& emailAddress);
+
+ private:
+  void run(const std::stop_token& stop);
+  Result<Json> generateReport(const std::stop_token& stop);
+  void sendQueuedReport(const Result<Json>& report, const std::string& emailAddress);
+
+  PlanSource& plans_;
+  const PlanLastsStore& lasts_;
+  CacheUsageJobHost& host_;
+
+  mutable std::mutex mutex_;  // guards all below
+  std::string_view state_ = "running";
+  std::string progress_ = "Starting";
+  std::optional<Json> report_;
+  std::optional<std::string> errorMessage_;
+  std::optional<std::string> pendingSendEmailAddress_;  // empty when the send has none
+  bool ended_ = false;
+
+  std::jthread thread_;  // ends first
+};
+
+}  // namespace kiv

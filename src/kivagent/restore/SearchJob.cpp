@@ -1,0 +1,77 @@
+#include "kivagent/restore/SearchJob.h"
+
+#include <filesystem>
+
+#include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/CachedFile.h"
+#include "backupset/read/PlanKeySet.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+// A text of one letter finds nearly everything that was ever backed up, and the client may be gone.
+constexpr size_t kMostWaitingResults = 200'000;
+
+SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string searchText,
+                     StorageLocationWithDbId storageLocationWithDbId, const StorageServices& services)
+    : plans_(std::move(activeBackupPlans)),
+      searchText_(std::move(searchText)),
+      storageLocationWithDbId_(std::move(storageLocationWithDbId)),
+      services_(services),
+      unfinishedPlans_(plans_.size()) {
+  for (const BackupPlan& plan : plans_) {
+    threads_.emplace_back([this, &plan] {
+      auto searched = searchBackupPlan(plan);
+      // What a stop interrupts fails in its own words.
+      if (!searched && stop_.stop_requested()) searched = opShouldContinue();
+      if (!searched) LOG_ERROR("search error: {}", searched.error());
+      const std::lock_guard lock(mutex_);
+      if (!searched) results_.push_back({.error = searched.error()});
+      --unfinishedPlans_;
+    });
+  }
+}
+
+SearchJob::Results SearchJob::popResults() {
+  const std::lock_guard lock(mutex_);
+  return {std::exchange(results_, {}), unfinishedPlans_ == 0};
+}
+
+Result<> SearchJob::backupSetDBSearchResultFound(SearchResult result) {
+  TRY(opShouldContinue());
+  const std::lock_guard lock(mutex_);
+  if (results_.size() >= kMostWaitingResults)
+    return fail(errorDomain, -1, "Too many files were found; search for a longer text");
+  results_.push_back(std::move(result));
+  return {};
+}
+
+Result<> SearchJob::opShouldContinue() {
+  if (stop_.stop_requested()) return fail(errorDomain, -7, "abort requested");
+  return {};
+}
+
+Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
+  StorageLocation location = TRY(storageLocationWithDbId_(plan.storageLocationDbId.value_or(0)));
+  const int64_t locationDbId = location.dbId.value_or(0);
+  const std::string cacheDir = CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID);
+  if (!std::filesystem::exists(BackupSetDB::dbPath(cacheDir))) return {};
+  const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
+  if (!TRY(index->isInitialized())) return {};
+
+  const auto slfs = TRY(StorageLocationFS::open(location, services_, this));
+  std::unique_ptr<Decryptor> decryptor;
+  if (plan.isEncrypted) {
+    KeySet keySet = TRY(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, services_.secrets, this));
+    decryptor = TRY(Decryptor::create(std::make_shared<const KeySet>(std::move(keySet))));
+  }
+  const BackupRecordReader reader(slfs, plan.planUUID, decryptor.get());
+  const auto readRecord = [&](const std::string& path) {
+    return reader.backupRecordWithRelativePath(path, false, this);
+  };
+  const std::stop_callback interrupt(stop_.get_token(), [&] { index->interrupt(); });
+  TRY(opShouldContinue());
+  return searchFor(*index, searchText_, readRecord, locationDbId, *this);
+}
+
+}  // namespace kiv

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "backupset/index/Search.h"
+#include "model/BackupPlan.h"
+#include "storage/ItemFSRegistry.h"
+
+namespace kiv {
+
+// Looks for files and directories by name in the backup sets of several plans, all at once: in their local indexes, so
+// a plan that has none yet finds nothing. Starts when it is made. Any thread; its end waits for its threads.
+class SearchJob final : private BackupSetDBSearchDelegate, private OpDelegate {
+ public:
+  static constexpr std::string_view errorDomain = "SearchJobErrorDomain";
+  using StorageLocationWithDbId = std::function<Result<StorageLocation>(int64_t)>;
+
+  SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string searchText,
+            StorageLocationWithDbId storageLocationWithDbId, const StorageServices& services);
+  ~SearchJob() override { cancel(); }
+
+  struct Results {
+    std::vector<SearchResult> results;  // since the last call. Each failed plan gives one with its error
+    bool searchIsComplete;              // there will be no more
+  };
+  Results popResults();
+  void cancel() { stop_.request_stop(); }  // without waiting for the end
+
+ private:
+  Result<> backupSetDBSearchResultFound(SearchResult result) override;
+  Result<> opShouldContinue() override;
+  Result<> searchBackupPlan(const BackupPlan& plan);
+
+  const std::vector<BackupPlan> plans_;
+  const std::string searchText_;
+  const StorageLocationWithDbId storageLocationWithDbId_;
+  const StorageServices services_;
+  std::stop_source stop_;
+
+  std::mutex mutex_;  // guards the two below
+  std::vector<SearchResult> results_;
+  size_t unfinishedPlans_;
+
+  std::vector<std::jthread> threads_;  // last: they use all the others
+};
+
+}  // namespace kiv

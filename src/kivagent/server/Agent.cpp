@@ -1,0 +1,363 @@
+#include "kivagent/server/Agent.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+#include "kivagent/server/KivServer.h"
+#include "kivagent/server/PlanReports.h"
+#include "model/BackupPlanSchedule.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::string_view kAgentIsEnding = "Agent is ending";
+constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60};
+// A plan is not started by its schedule more often, whatever its lasts say.
+constexpr std::chrono::seconds kScheduleInterval{60};
+
+bool isSameBackupSet(const BackupPlan& a, const BackupPlan& b) {
+  return a.planUUID == b.planUUID && a.storageLocationDbId == b.storageLocationDbId;
+}
+
+std::string_view subTypeOf(RunRequest::Mode mode) {
+  constexpr std::string_view kSubTypes[] = {"backup", "validate", "retention", "cleanup"};
+  return kSubTypes[mode];
+}
+
+}  // namespace
+
+// One run, and its line to the agent.
+struct Agent::Running final : RunHost {
+  explicit Running(Agent& agent) : agent(agent) {}
+
+  // The last activity waits for the end of the run: whoever hears that it has finished may start the plan again.
+  void activityChanged(const Activity& activity) override {
+    if (activity.finishedDate)
+      last = activity;
+    else
+      agent.activityDidChange(activity);
+  }
+  void runFinished(bool restartRequested) override {
+    agent.server_.queue.post([this, restartRequested] { agent.runFinished(*this, last, restartRequested); });
+  }
+
+  Agent& agent;
+  RunRequest::Mode mode = RunRequest::kBackup;
+  Activity last;
+  std::unique_ptr<BackupRunner> runner;  // its thread uses the others
+};
+
+Agent::Agent(KivServer& server) : server_(server) {}
+
+Agent::~Agent() {
+  server_.volumes.removeListener(*this);
+}
+
+void Agent::start() {
+  isRunning_ = true;
+  server_.volumes.addListener(*this);
+  clocks_ = Clocks::read();
+  server_.queue.after(kClockInterval, [this] { watchClocks(); });
+}
+
+void Agent::stop() {
+  isRunning_ = false;
+  scheduleTimer_.reset();
+  stopAllJobs(std::string(kAgentIsEnding));
+}
+
+bool Agent::isIdle() const {
+  return runs_.empty() && !restores.containsUnfinishedJobs() && !backupSetJobs.containsUnfinishedJobs();
+}
+
+// --- Runs ---
+
+Agent::Running* Agent::find(const BackupPlan& plan) {
+  const auto found =
+      std::ranges::find_if(runs_, [&](const auto& running) { return isSameBackupSet(running->runner->plan(), plan); });
+  return found == runs_.end() ? nullptr : found->get();
+}
+
+void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool isRestart) {
+  if (!isRunning_) return;
+  auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
+  if (!location) {
+    LOG_ERROR("failed to find storage location for backup plan {}: {}", plan.planUUID, location.error());
+    return;
+  }
+  if (find(plan)) {
+    LOG_INFO("plan {} is already running", plan.planUUID);
+    return;
+  }
+
+  const Date created = now();
+  Activity activity{.createdDate = created,
+                    .updatedDate = created,
+                    .uuid = stringWithRandomUUID(),
+                    .type = "backup",
+                    .subType = std::string(subTypeOf(mode)),
+                    .message = "Initializing",
+                    .backupSetUUID = plan.planUUID,
+                    .backupPlanDbId = plan.planDbId,
+                    .storageLocationDbId = plan.storageLocationDbId};
+  const ActivityLogger log(ActivityLogger::kBackup, plan.planUUID, created, activity.uuid);
+  activity.activityLogPath = log.localLogPath();
+  activity.remoteActivityLogDir = log.remoteLogDir();
+  if (const auto inserted = server_.activities.insertActivity(activity); !inserted) {
+    LOG_ERROR("failed to create backup activity: {}", inserted.error());
+    return;
+  }
+
+  const auto config = server_.settings.load();
+  auto running = std::make_unique<Running>(*this);
+  running->mode = mode;
+  running->runner = std::make_unique<BackupRunner>(
+      RunRequest{.plan = plan,
+                 .storageLocation = *std::move(location),
+                 .activity = activity,
+                 .mode = mode,
+                 .isRestart = isRestart,
+                 .cpuUsageFactor = config ? config->cpuUsageFactor : KivAgentConfig().cpuUsageFactor},
+      RunEnvironment{.storage = server_.storage,
+                     .volumes = server_.volumes,
+                     .fileChanges = server_.fileChanges,
+                     .lasts = server_.lasts,
+                     .locks = server_.locks,
+                     .recordsInUse = server_.recordsInUse,
+                     .powerEvents = server_.powerEvents,
+                     .activityErrors = server_.activities,
+                     .services = *this,
+                     .host = *running});
+  if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
+  activityDidChange(activity);
+  running->runner->start();
+  const std::lock_guard lock(mutex_);
+  runs_.push_back(std::move(running));
+}
+
+void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {
+  store(last);
+  const BackupPlan plan = running.runner->plan();
+  const RunRequest::Mode mode = running.mode;
+  {
+    std::unique_lock lock(mutex_);
+    const auto found = std::ranges::find(runs_, &running, &std::unique_ptr<Running>::get);
+    const auto ended = std::move(*found);  // its thread is at its end
+    runs_.erase(found);
+    lock.unlock();
+  }
+  if (!isRunning_) return;
+  if (restartRequested)
+    if (const auto current = server_.plans.backupPlanWithDbId(plan.planDbId.value_or(0)); current && current->active)
+      return runBackupPlan(*current, mode, true);
+  checkBackupSchedules();
+}
+
+void Agent::stopBackup(const BackupPlan& plan, const std::string& reason) {
+  if (Running* running = find(plan)) running->runner->stop(reason);
+}
+
+void Agent::backupPlanWasModified(const BackupPlan& plan) {
+  Running* running = find(plan);
+  if (running && plan.active) running->runner->restart();
+}
+
+void Agent::pauseAllBackupsUntil(std::optional<Date> date) {
+  resumeDate_ = date;
+  for (const auto& running : runs_) running->runner->setManualResumeDate(date);
+}
+
+void Agent::stopAllJobs(const std::string& reason) {
+  for (const auto& running : runs_) running->runner->stop(reason);
+  restores.stopAllJobs(reason);
+  if (!isRunning_) backupSetJobs.stopAllJobs(reason);
+}
+
+bool Agent::isBackupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(runs_, [&](const auto& running) {
+    const BackupPlan& plan = running->runner->plan();
+    return plan.planUUID == backupSetUUID && plan.storageLocationDbId == storageLocationDbId;
+  });
+}
+
+// --- Schedules ---
+
+void Agent::checkBackupSchedules() {
+  scheduleTimer_.reset();
+  if (!isRunning_ || !server_.initializationErrors().empty()) return;
+  const Date time = now();
+  std::optional<Date> next;
+  const auto lookAgainAt = [&](Date date) { next = next ? std::min(*next, date) : date; };
+
+  if (const auto plans = server_.plans.activeBackupPlans(); !plans) {
+    LOG_ERROR("failed to read backup plans to check their schedules: {}", plans.error());
+    lookAgainAt(time + kScheduleInterval);
+  } else {
+    for (const auto& running : runs_)
+      if (std::ranges::none_of(*plans,
+                               [&](const auto& plan) { return isSameBackupSet(plan, running->runner->plan()); }))
+        running->runner->stop("Backup was deleted");
+    for (const BackupPlan& plan : *plans) {
+      if (find(plan)) continue;
+      const int64_t id = plan.planDbId.value_or(0);
+      const auto lasts = server_.lasts.load(id);
+      auto date =
+          BackupPlanSchedule::nextScheduledBackupDate(plan, lasts ? lasts->lastSessionEndDate : std::nullopt, time);
+      if (!date) continue;
+      if (const auto started = scheduledStarts_.find(id); started != scheduledStarts_.end())
+        date = std::max(*date, started->second + kScheduleInterval);
+      if (*date <= time) {
+        scheduledStarts_[id] = time;
+        runBackupPlan(plan);
+        date = time + kScheduleInterval;  // in case it could not be started
+      }
+      lookAgainAt(*date);
+    }
+  }
+  if (next)
+    scheduleTimer_.emplace(server_.queue, secondsSince1970(*next) - secondsSince1970(now()),
+                           [this] { checkBackupSchedules(); });
+}
+
+Agent::Clocks Agent::Clocks::read() {
+  const auto seconds = [](clockid_t clock) {
+    timespec time{};
+    ::clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+  };
+  ::tzset();
+  const time_t wall = ::time(nullptr);
+  tm local{};
+  ::localtime_r(&wall, &local);
+  const double sinceStart = seconds(CLOCK_BOOTTIME);
+  return {sinceStart - seconds(CLOCK_MONOTONIC), seconds(CLOCK_REALTIME) - sinceStart, local.tm_gmtoff};
+}
+
+void Agent::watchClocks() {
+  if (!isRunning_) return;
+  const Clocks before = std::exchange(clocks_, Clocks::read());
+  const bool wasAsleep = clocks_.asleep - before.asleep > 1;
+  if (wasAsleep) LOG_INFO("computer woke up; checking backup schedules");
+  if (wasAsleep || std::abs(clocks_.wall - before.wall) > 1 || clocks_.zone != before.zone) checkBackupSchedules();
+  server_.queue.after(kClockInterval, [this] { watchClocks(); });
+}
+
+// --- Volumes ---
+
+void Agent::volumeManagerVolumeDidMount(const Volume& volume) {
+  server_.fileChanges.addChangedDirWithRealPath(volume.mountPoint);
+  const auto plans = server_.plans.activeBackupPlans();
+  if (!plans) {
+    LOG_ERROR("failed to read the backup plans of a mounted volume: {}", plans.error());
+    return;
+  }
+  for (const BackupPlan& plan : *plans)
+    if (startsWithVolume(plan, volume)) runBackupPlan(plan);
+}
+
+// Where it reads or where it writes.
+bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
+  if (!json::truth(plan.scheduleJSON, "startWhenVolumeIsConnected").value_or(false)) return false;
+  if (std::ranges::any_of(plan.backupFolderPlansByUUID, [&](const auto& entry) {
+        const BackupFolderPlan& folder = entry.second;
+        return folder.diskIdentifier ? folder.diskIdentifier == volume.diskIdentifier
+                                     : folder.localMountPoint == volume.mountPoint;
+      }))
+    return true;
+  const auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
+  return location && location->providerType == "folder" &&
+         location->path.value_or("").starts_with(volume.diskIdentifier + ":");
+}
+
+void Agent::volumeManagerVolumeWillOrDidUnmount(const Volume& volume) {
+  for (const auto& running : runs_) running->runner->volumeWillOrDidUnmount(volume);
+}
+
+void Agent::markAllFilesAsModified() {
+  LOG_DEBUG("adding '/' to file change listener as changed dir");
+  server_.fileChanges.addChangedDirWithRealPath("/");
+}
+
+// --- What jobs say ---
+
+void Agent::activityDidChange(const Activity& activity) {
+  server_.queue.post([this, activity] { store(activity); });
+}
+
+void Agent::store(const Activity& activity) {
+  if (activity.abortReason == kAgentIsEnding) return;  // the next agent finds the job unfinished, as after a kill
+  if (const auto updated = server_.activities.updateActivity(activity); !updated)
+    LOG_ERROR("error updating activities table: {}", updated.error());
+  // What it left in the cache is of use for a while.
+  if (activity.finishedDate && activity.storageLocationDbId && activity.backupSetUUID && server_.cacheCleanup) {
+    const auto schedule = activity.type == "backup" ? &CacheCleanupJob::scheduleAfterBackupForStorageLocationDbId
+                                                    : &CacheCleanupJob::scheduleForStorageLocationDbId;
+    (*server_.cacheCleanup.*schedule)(*activity.storageLocationDbId, *activity.backupSetUUID);
+  }
+  const bool backedUp = activity.type == "backup" && (activity.subType == "backup" || activity.subType == "validate") &&
+                        activity.finishedDate && !activity.aborted;
+  if (backedUp && activity.backupPlanDbId) {
+    const auto lasts = server_.lasts.load(*activity.backupPlanDbId);
+    if (lasts && lasts->lastCompleteSnapshotCreationDate)
+      if (const auto set =
+              server_.plans.setLastBackedUp(*activity.backupPlanDbId, *lasts->lastCompleteSnapshotCreationDate);
+          !set)
+        LOG_ERROR("failed to store the date of the last backup: {}", set.error());
+  }
+  server_.delegate.kivServerActivityDidUpdate(activity);
+}
+
+Result<BackupPlan> Agent::changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) {
+  auto plan = TRY(server_.plans.changeBackupPlan(planDbId, change));
+  if (server_.delegate.hasClients())
+    server_.delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(server_, plan));
+  return plan;
+}
+
+void Agent::backupRecordWasCreated(int64_t storageLocationDbId, const BackupRecord& record) {
+  if (server_.delegate.hasClients())
+    server_.delegate.kivServerBackupRecordWasCreated(storageLocationDbId, record.toJSON(false));
+}
+void Agent::backupRecordWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                   const std::string& backupFolderUUID, Date created) {
+  server_.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, created);
+}
+void Agent::backupFolderWasCreated(int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                   const BackupFolderInfo& folder) {
+  server_.delegate.kivServerBackupFolderWasCreated(storageLocationDbId, backupSetUUID, folder.toJSON());
+}
+void Agent::backupFolderWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                   const std::string& backupFolderUUID) {
+  server_.delegate.kivServerBackupFolderWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID);
+}
+void Agent::fullDiskAccessWasRevoked() {
+  server_.delegate.kivServerFullDiskAccessWasRevoked();
+}
+void Agent::computerWasRemovedFromSubscription(const StorageLocation& location) {
+  server_.delegate.kivServerComputerRemovedFromSubscription(location);
+}
+
+// --- The name of the Wi-Fi network ---
+
+void Agent::setCachedWiFiSSID(std::optional<std::string> name) {
+  const std::lock_guard lock(mutex_);
+  wiFiSSID_ = std::move(name);
+  wiFiSSIDDate_ = now();
+}
+
+std::optional<std::string> Agent::cachedWiFiSSID() {
+  const std::lock_guard lock(mutex_);
+  if (!wiFiSSID_ || now() - wiFiSSIDDate_ <= kWiFiSSIDLifetime) return wiFiSSID_;
+  LOG_DEBUG("ignoring cached WiFi SSID");
+  return {};
+}
+
+bool Agent::requestWiFiSSIDFromDelegate() {
+  server_.delegate.kivServerDidRequestWiFiSSID();
+  return server_.delegate.hasClients();
+}
+
+}  // namespace kiv

@@ -1,0 +1,197 @@
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/BackupRecordReader.h"
+#include "core/base/Text.h"
+#include "core/crypto/Random.h"
+#include "kivagent/restore/RestoreJob.h"
+#include "kivagent/server/BackupSets.h"
+#include "kivagent/upkeep/BackupDeleter.h"
+#include "kivagent/upkeep/BackupSetDownloader.h"
+#include "kivagent/upkeep/BackupSetRecoverer.h"
+#include "kivagent/upkeep/BackupSetUploader.h"
+#include "kivagent/upkeep/ThinningJob.h"
+
+namespace kiv {
+namespace {
+
+std::unexpected<Error> failure(std::string text) {
+  return fail(KivServer::errorDomain, -1, std::move(text));
+}
+
+// Of a job that is about to start.
+Result<Activity> insertActivity(KivServer& server, ActivityLogger::Job kind, Activity activity) {
+  activity.createdDate = activity.updatedDate = now();
+  activity.uuid = stringWithRandomUUID();
+  activity.message = "Initializing";
+  const ActivityLogger log(kind, activity.backupSetUUID.value_or(""), *activity.createdDate, activity.uuid);
+  activity.activityLogPath = log.localLogPath();
+  activity.remoteActivityLogDir = log.remoteLogDir();
+  TRY(server.activities.insertActivity(activity));
+  return activity;
+}
+
+// The job's own arguments come last here, and first in its constructor.
+template <class Job, class... Arguments>
+Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity activity, StorageLocation location,
+                          Arguments... arguments) {
+  activity.storageLocationDbId = location.dbId;
+  activity = TRY(insertActivity(server, kind, std::move(activity)));
+  auto job = std::make_unique<Job>(
+      std::move(arguments)..., BackupSetJobRequest{activity, std::move(location), activity.backupSetUUID.value_or("")},
+      BackupSetJobServices{server.storage, server.locks, server.recordsInUse, server.agent});
+  TRY(server.agent.backupSetJobs.startJob(activity.uuid, std::move(job)));
+  return activity;
+}
+
+}  // namespace
+
+// --- Whole sets ---
+
+Result<Activity> deleteBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
+  // The job would wait for its end.
+  const BackupPlan plan{.storageLocationDbId = storageLocationDbId, .planUUID = backupSetUUID};
+  server.queue.runAndWait([&] { server.agent.stopBackup(plan, "Backup set was deleted"); });
+  return startJob<BackupDeleter>(server, ActivityLogger::kDelete, {.type = "delete", .backupSetUUID = backupSetUUID},
+                                 std::move(location));
+}
+
+Result<Activity> recoverDeletedBackupSet(KivServer& server, int64_t storageLocationDbId,
+                                         const std::string& backupSetUUID) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  if (location.providerType != "googlecloudstorage" && location.providerType != "s3")
+    return failure("Recovery is only supported for Google Cloud Storage and S3.");
+  return startJob<BackupSetRecoverer>(server, ActivityLogger::kDelete,
+                                      {.type = "recover", .backupSetUUID = backupSetUUID}, std::move(location));
+}
+
+Result<Activity> uploadBackupSet(KivServer& server, const std::string& localBackupSetPath,
+                                 int64_t storageLocationDbId) {
+  const std::string backupSetUUID = lastPathComponent(localBackupSetPath);
+  if (!BackupSetPaths::isBackupSetUUID(backupSetUUID))
+    return failure("The folder of a backup set is named by its UUID: " + localBackupSetPath);
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+  // It is uploaded last, so an upload that broke off can be repeated.
+  if (TRY(slfs.itemExistsAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), &server.opDelegate())))
+    return failure(fmt::format("The storage location has a backup set {} already.", backupSetUUID));
+  return startJob<BackupSetUploader>(server, ActivityLogger::kUpload,
+                                     {.type = "upload", .backupSetUUID = backupSetUUID}, std::move(location),
+                                     localBackupSetPath);
+}
+
+Result<Activity> downloadBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                   const std::string& destination) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  return startJob<BackupSetDownloader>(server, ActivityLogger::kDownload,
+                                       {.type = "download", .backupSetUUID = backupSetUUID}, std::move(location),
+                                       destination);
+}
+
+Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days) {
+  BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0)));
+  Activity activity{
+      .type = "backup", .subType = "retention", .backupSetUUID = plan.planUUID, .backupPlanDbId = plan.planDbId};
+  const auto recordWasDeleted = [&server, locationDbId = plan.storageLocationDbId.value_or(0), uuid = plan.planUUID](
+                                    const std::string& backupFolderUUID, Date created) {
+    server.delegate.kivServerBackupRecordWasDeleted(locationDbId, uuid, backupFolderUUID, created);
+  };
+  TRY(startJob<ThinningJob>(server, ActivityLogger::kBackup, std::move(activity), std::move(location), std::move(plan),
+                            days, recordWasDeleted));
+  return {};
+}
+
+// --- Restores ---
+
+namespace {
+
+struct RestoreParams {
+  int64_t storageLocationDbId;
+  std::string backupSetUUID;
+  std::vector<std::string> selectedRelativePaths;
+  bool namesWholePaths = false;  // in the activity: below the folder's own path
+};
+
+// Clients have two names for it.
+std::optional<int64_t> storageLocationDbIdIn(const Json& document) {
+  const auto dbId = json::integer(document, "storageLocationId");
+  return dbId ? dbId : json::integer(document, "storageLocationDbId");
+}
+
+// The rest stands in the document.
+Result<Activity> restore(KivServer& server, RestoreParams params, const Json& document) {
+  const auto encryptionPassword = json::text(document, "encryptionPassword");
+  const auto relativePath = json::text(document, "backupRecordRelativePath");
+  if (!relativePath)
+    return failure(document.contains("snapshotRelativePath") ? "Backup sets of earlier versions can't be restored yet."
+                                                             : "missing backupRecordRelativePath");
+  auto set = TRY(openBackupSet(server, params.storageLocationDbId, params.backupSetUUID, encryptionPassword));
+  const BackupRecordReader reader(set.slfs, params.backupSetUUID, set.decryptor.get());
+  BackupRecord record = TRY(reader.backupRecordWithRelativePath(*relativePath, false, &server.opDelegate()));
+  if (!record.node) return failure("Backup records of earlier versions can't be restored yet.");
+
+  const Json* const given = json::object(document, "destinationParams");
+  const Json destination = given ? *given : Json::object();
+  const std::string mountPoint = json::text(destination, "mountPoint").value_or("");
+  Activity activity{.type = "restore",
+                    .subType = "restore",
+                    .backupSetUUID = params.backupSetUUID,
+                    .storageLocationDbId = params.storageLocationDbId,
+                    .restoreFromDate = record.creationDate,
+                    .selectedKeys = params.selectedRelativePaths,
+                    .restoreOption = json::text(destination, "restoreOption"),
+                    .restoreDestination = json::text(destination, "path")};
+  if (mountPoint.starts_with("//"))
+    activity.restoreDestination =
+        stringByAppendingPathComponent(mountPoint, json::text(destination, "relativePath").value_or(""));
+  if (params.namesWholePaths)
+    for (std::string& key : activity.selectedKeys)
+      key = record.localPath ? stringByAppendingPathComponent(*record.localPath, key) : "(missing)";
+  activity = TRY(insertActivity(server, ActivityLogger::kRestore, std::move(activity)));
+
+  RestoreRequest request{.activity = activity,
+                         .storageLocation = std::move(set.location),
+                         .backupRecord = std::move(record),
+                         .planDbId = set.planDbId,
+                         .encryptionPassword = set.decryptor ? encryptionPassword : std::nullopt,
+                         .selectedRelativePaths = std::move(params.selectedRelativePaths),
+                         .destinationParams = destination,
+                         .overwriteExistingFiles = json::truth(document, "overwriteExistingFiles").value_or(false),
+                         .requestor = {document::read<uint32_t>(document, "requestorUID").value_or(::geteuid()),
+                                       document::read<uint32_t>(document, "requestorGID").value_or(::getegid())}};
+  TRY(server.agent.restores.startJob(
+      activity.uuid, std::make_unique<RestoreJob>(std::move(request),
+                                                  RestoreServices{server.storage, server.recordsInUse}, server.agent)));
+  return activity;
+}
+
+}  // namespace
+
+Result<Activity> startRestoreJob(KivServer& server, const Json& params) {
+  std::vector<std::string> paths;
+  ReadDocument{params}("selectedRelativePaths", paths);
+  if (auto path = json::text(params, "selectedRelativePath"); path && paths.empty()) paths.push_back(*std::move(path));
+  if (paths.empty()) return failure("no selectedRelativePath or selectedRelativePaths given for restore job");
+  const auto storageLocationDbId = storageLocationDbIdIn(params);
+  if (!storageLocationDbId) return failure("missing storage location id");
+  return restore(server, {*storageLocationDbId, json::text(params, "planUUID").value_or(""), std::move(paths)}, params);
+}
+
+Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params) {
+  const std::string planUUID = json::text(params, "planUUID").value_or("");
+  const int64_t storageLocationDbId = storageLocationDbIdIn(params).value_or(0);
+  const auto plans = TRY(server.plans.activeBackupPlans());
+  if (std::ranges::none_of(plans, [&](const BackupPlan& plan) {
+        return plan.planUUID == planUUID && plan.storageLocationDbId == storageLocationDbId;
+      }))
+    return failure("backup plan not found: " + planUUID);
+  const auto path = json::text(params, "selectedRelativePath");
+  if (!path) return failure("missing selectedRelativePath");
+  return restore(server, {storageLocationDbId, planUUID, {*path}, true}, params);
+}
+
+}  // namespace kiv

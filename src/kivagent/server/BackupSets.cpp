@@ -1,0 +1,175 @@
+#include "kivagent/server/BackupSets.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/index/BackupSetDB.h"
+#include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/BlobLocReader.h"
+#include "backupset/read/CachedFile.h"
+#include "backupset/read/PlanKeySet.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/upkeep/InParallel.h"
+
+namespace kiv {
+namespace {
+
+std::unexpected<Error> failure(std::string text) {
+  return fail(KivServer::errorDomain, -1, std::move(text));
+}
+
+Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storageLocationDbId,
+                                              const std::string& backupSetUUID) {
+  const auto plans = TRY(server.plans.activeBackupPlans());
+  for (const BackupPlan& plan : plans)
+    if (plan.planUUID == backupSetUUID && plan.storageLocationDbId == storageLocationDbId) return plan.planDbId;
+  return std::nullopt;
+}
+
+}  // namespace
+
+Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                      const std::optional<std::string>& encryptionPassword) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
+  auto opened = openPlanKeySet(slfs, backupSetUUID, planDbId, server.secrets, &server.opDelegate(), encryptionPassword);
+  OpenedBackupSet set{std::move(location), std::move(slfs), planDbId, nullptr, nullptr};
+  if (!opened && opened.error().isNotFound()) return set;
+  TRY(opened);
+  const auto keySet = std::make_shared<const KeySet>(*std::move(opened));
+  set.encryptor = TRY(Encryptor::create(keySet));
+  set.decryptor = TRY(Decryptor::create(keySet));
+  return set;
+}
+
+// --- Browsing ---
+
+// As stored. It tells who finds only the storage location what the folder is.
+static Result<Json> backupFolderJSON(const OpenedBackupSet& set, const std::string& backupSetUUID,
+                                     const std::string& backupFolderUUID, OpDelegate* opDelegate) {
+  const std::string path = BackupSetPaths(backupSetUUID).backupFolderInfo(backupFolderUUID);
+  auto content = set.slfs.contentsOfFileAtRelativePath(path, nullptr, opDelegate);
+  if (!content && content.error().isNotFound()) {
+    LOG_WARN("backup folder json file missing: {}", path);
+    return Json{{"uuid", backupFolderUUID}};
+  }
+  Bytes text = TRY(std::move(content));
+  if (set.decryptor)
+    text = TRY(set.decryptor->decrypt(text, true));
+  else if (textOf(text).starts_with(envelope::kMagic))
+    return failure("backupfolder.json is encrypted but encryptedkeyset.dat file is missing");
+  auto json = json::parse(text);
+  if (!json)
+    return fail(json.error().errorWithModifiedDescription(fmt::format("{}: {}", path, json.error().description())));
+  return json;
+}
+
+Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                          const std::optional<std::string>& encryptionPassword) {
+  const auto set = TRY(openBackupSet(server, storageLocationDbId, backupSetUUID, encryptionPassword));
+  OpDelegate* const opDelegate = &server.opDelegate();
+  const BackupSetPaths paths(backupSetUUID);
+  const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), opDelegate));
+  if (!items.contains("backupfolders.json")) {
+    for (const char* name : {"snapshots", "blobs", "blobpacks", "treepacks", "buckets"})
+      if (items.contains(name)) return failure("Backup sets of earlier versions can't be read yet.");
+    return Json::object();
+  }
+
+  const auto uuids =
+      TRY(BackupRecordReader(set.slfs, backupSetUUID, set.decryptor.get()).backupFolderUUIDs(opDelegate));
+  std::vector<Json> folders(uuids.size());
+  TRY(inParallel(uuids, [&](const std::string& uuid) -> Result<> {
+    Json folder = TRY(backupFolderJSON(set, backupSetUUID, uuid, opDelegate));
+    folders[static_cast<size_t>(&uuid - uuids.data())] = std::move(folder);
+    return {};
+  }));
+  std::ranges::sort(folders, {}, [](const Json& folder) {
+    return std::pair(json::text(folder, "name"), json::text(folder, "uuid"));
+  });
+  return Json{{"backupFolderInfos", folders}};
+}
+
+Result<std::shared_ptr<const Tree>> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc,
+                                                    int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                                    const std::optional<std::string>& encryptionPassword) {
+  const auto set = TRY(openBackupSet(server, storageLocationDbId, backupSetUUID, encryptionPassword));
+  BufferSet buffers("tree");
+  BlobLocReader reader(set.slfs, backupSetUUID, set.decryptor.get());
+  server.cacheCleanup->scheduleForStorageLocationDbId(storageLocationDbId, backupSetUUID);
+  Tree tree = TRY(reader.treeWithBlobLoc(blobLoc, buffers, &server.opDelegate()));
+  return std::make_shared<const Tree>(std::move(tree));
+}
+
+// --- Records ---
+
+Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& request, std::optional<Date> startDate,
+                               std::optional<int64_t> limit) {
+  const auto set =
+      TRY(openBackupSet(server, request.storageLocationDbId, request.backupSetUUID, request.encryptionPassword));
+  const BackupRecordReader reader(set.slfs, request.backupSetUUID, set.decryptor.get());
+  const auto page = TRY(reader.reverseChronoBackupRecordsForBackupFolderUUID(
+      request.backupFolderUUID, false, startDate, static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)),
+      &server.opDelegate()));
+  Json records = Json::array();
+  for (const BackupRecord& record : page.backupRecords) records.push_back(record.toJSON(false));
+  Json answer{{"backupRecords", std::move(records)}};
+  json::setDate(answer, "nextStartDate", page.nextStartDate);
+  return answer;
+}
+
+Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& request,
+                              const std::optional<std::string>& relativePath, bool includeErrors) {
+  const auto set =
+      TRY(openBackupSet(server, request.storageLocationDbId, request.backupSetUUID, request.encryptionPassword));
+  const BackupRecordReader reader(set.slfs, request.backupSetUUID, set.decryptor.get());
+  OpDelegate* const opDelegate = &server.opDelegate();
+  auto path = relativePath;
+  if (!path)
+    path = TRY(reader.relativePathOfLatestBackupRecordForBackupFolderUUID(request.backupFolderUUID, opDelegate));
+  if (!path) return fail(KivServer::errorDomain, -2, "no backup record found");
+  const auto record = TRY(reader.backupRecordWithRelativePath(*path, includeErrors, opDelegate));
+  return record.toJSON(includeErrors);
+}
+
+// Whether it was the newest of its folder. It may be gone from the index already.
+static Result<bool> deleteFromIndex(const std::string& cacheDir, const StorageLocation& location,
+                                    const std::string& backupFolderUUID, const std::string& path) {
+  const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
+  if (!TRY(index->isInitialized())) return false;
+  const auto latest = TRY(index->relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
+  const auto deleted = index->deleteBackupRecordWithRelativePath(path);
+  if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
+  return latest == path;
+}
+
+Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                            const std::string& backupFolderUUID, Date creationDate) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
+  const std::string path = BackupSetPaths(backupSetUUID).backupRecord(backupFolderUUID, creationDate);
+  if (server.recordsInUse.contains({storageLocationDbId, backupSetUUID, path}))
+    return failure("The backup record is in use by a restore.");
+  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
+  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+
+  // A deletion that broke off half way can be repeated.
+  const auto removed = slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());
+  if (!removed && !removed.error().isNotFound()) return removed;
+  CachedFile(slfs, backupSetUUID, path).removeCachedFile();
+  bool wasLatest = false;
+  if (planDbId)
+    wasLatest = TRY(deleteFromIndex(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID),
+                                    location, backupFolderUUID, path));
+  server.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, creationDate);
+  if (wasLatest) {
+    LOG_DEBUG("user deleted latest backup record; rescan all files");
+    server.agent.markAllFilesAsModified();
+  }
+  return {};
+}
+
+}  // namespace kiv

@@ -1,0 +1,238 @@
+#include "kivagent/server/Backups.h"
+
+#include <fmt/format.h>
+
+#include <thread>
+
+#include "backupset/format/BackupConfig.h"
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/index/BackupSetDB.h"
+#include "backupset/read/CachedFile.h"
+#include "backupset/read/PlanKeySet.h"
+#include "backupset/write/TestBackupRecordCreator.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+#include "kivagent/server/PlanReports.h"
+#include "platform/Computer.h"
+
+namespace kiv {
+namespace {
+
+std::unexpected<Error> failure(std::string text) {
+  return fail(KivServer::errorDomain, -1, std::move(text));
+}
+
+void tellClients(KivServer& server, const BackupPlan& plan) {
+  if (server.delegate.hasClients())
+    server.delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(server, plan));
+}
+
+Result<StorageLocationFS> openForWriting(KivServer& server, const BackupPlan& plan) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0)));
+  if (!location.active) return failure("The storage location has been deleted.");
+  return StorageLocationFS::open(location, server.storage, &server.opDelegate(),
+                                 {.tempRelativePath = BackupSetPaths(plan.planUUID).temp()});
+}
+
+// --- New backup sets ---
+
+using Files = std::vector<std::pair<std::string, Bytes>>;
+
+void removeFiles(const StorageLocationFS& slfs, const BackupSetPaths& paths, const Files& files) {
+  const auto logFailure = [](const Result<>& removed) {
+    if (!removed) LOG_ERROR("failed to remove a backup set that has no plan: {}", removed.error());
+  };
+  for (const auto& [path, content] : files) logFailure(slfs.removeFileAtRelativePath(path, {}, nullptr));
+  for (const std::string& directory :
+       {stringByDeletingLastPathComponent(paths.keySetCopy(now())), paths.temp(), paths.directory()})
+    logFailure(slfs.removeDirectoryAtRelativePath(directory, nullptr));
+}
+
+Result<> writeFiles(KivServer& server, const StorageLocationFS& slfs, const BackupPlan& plan, const Files& files) {
+  const BackupSetPaths paths(plan.planUUID);
+  const auto lease = server.locks.tryLease(slfs.storageLocationId(), plan.planUUID);
+  const auto items = slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &server.opDelegate());
+  if (!items && !items.error().isNotFound()) return fail(items.error());
+  if (!lease || (items && !items->empty()))
+    return failure(fmt::format("The storage location has a backup set {} already.", plan.planUUID));
+  for (const auto& [path, content] : files) {
+    const auto created = slfs.createFile(content, path, {}, {}, nullptr, &server.opDelegate());
+    if (created) continue;
+    removeFiles(slfs, paths, files);
+    return fail(created.error());
+  }
+  return {};
+}
+
+// The set gets its keys at once. A run makes none: where they are missing, new ones would not open what is stored.
+Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::string& encryptionPassword) {
+  if (plan.planUUID.empty()) plan.planUUID = stringWithRandomUUID();
+  if (!BackupSetPaths::isBackupSetUUID(plan.planUUID))
+    return failure(fmt::format("not the UUID of a backup plan: {:?}", plan.planUUID));
+  if (plan.isEncrypted && encryptionPassword.empty()) return failure("missing encryptionPassword");
+  if (!plan.storageLocationDbId) return failure("missing storageLocationId");
+  plan.backupSetIsInitialized = false;
+  TRY(server.plans.validateNoActiveBackupPlan(plan.planUUID, *plan.storageLocationDbId));
+  const auto slfs = TRY(openForWriting(server, plan));
+
+  const BackupSetPaths paths(plan.planUUID);
+  SecretBytes key;
+  Files files;
+  if (plan.isEncrypted) {
+    key = KeySet::deriveEncryptionKeyWithRandomSalt(encryptionPassword);
+    const Bytes keySet = TRY(KeySet::withRandomKeys(key).encryptedRepresentation());
+    files = {{paths.keySet(), keySet}, {paths.keySetCopy(now()), keySet}};
+  }
+  const BackupConfig config{
+      .computerName = Computer::name(), .backupName = plan.name.value_or(""), .isEncrypted = plan.isEncrypted};
+  const std::string text = json::writeIndented(config.toJSON());
+  files.emplace_back(paths.backupConfig(), Bytes(text.begin(), text.end()));
+  TRY(writeFiles(server, slfs, plan, files));
+
+  std::optional<int64_t> planDbId;
+  auto saved = server.plans.insertBackupPlan(plan, [&](int64_t dbId) -> Result<> {
+    planDbId = dbId;
+    if (!plan.isEncrypted) return {};
+    return server.secrets.saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(dbId), key);
+  });
+  // A plan may have been saved in spite of a failure, and then it needs its set.
+  if (saved) return saved;
+  const auto stored = server.plans.backupPlanWithDbId(planDbId.value_or(0));
+  if (!stored && stored.error().isNotFound()) removeFiles(slfs, paths, files);
+  return saved;
+}
+
+// For work that a client waits for: another job may have the set for hours, so this soon gives up.
+Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& server, const BackupPlan& plan) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  while (true) {
+    if (auto lease = server.locks.tryLease(plan.storageLocationDbId.value_or(0), plan.planUUID)) return lease;
+    TRY(server.opDelegate().opShouldContinue());
+    if (std::chrono::steady_clock::now() > end)
+      return failure("Another job is using the backup data. Please try again when it has ended.");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  }
+}
+
+Result<> clearCache(KivServer& server, const BackupPlan& plan) {
+  const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
+  const auto lease = TRY(waitForBackupSet(server, plan));
+  TRY(CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, plan.planUUID));
+  server.lasts.setPendingDBRebuildReason("clearCache", plan.planDbId.value_or(0));
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(locationDbId));
+  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+  return slfs.clearItemIdCache();
+}
+
+}  // namespace
+
+// --- Plans ---
+
+Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
+  BackupPlan plan = BackupPlan::fromJSON(document);
+  if (!plan.planDbId) {
+    // What a new plan's document leaves out is as in any new plan: without retention rules nothing would be kept.
+    Json complete = BackupPlan::withDefaults().toJSON();
+    complete.erase("backupFolderPlansByUUID");
+    complete.update(document);
+    plan = BackupPlan::fromJSON(complete);
+  }
+  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
+    if (!BackupSetPaths::isBackupSetUUID(uuid))
+      return failure(fmt::format("not the UUID of a backup folder: {:?}", uuid));
+    folder.backupFolderUUID = uuid;
+  }
+
+  if (plan.planDbId) {
+    // A client may not know yet that the plan was deleted. Its keys are gone.
+    const BackupPlan stored = TRY(server.plans.backupPlanWithDbId(*plan.planDbId));
+    if (!stored.active) return failure("The backup plan has been deleted.");
+    if (!document.contains("active")) plan.active = true;
+    plan = TRY(server.plans.saveBackupPlan(plan));
+  } else {
+    plan = TRY(insertPlan(server, std::move(plan), json::text(document, "encryptionPassword").value_or("")));
+  }
+  if (const auto password = json::text(document, "reportAuthenticationPassword"))
+    TRY(server.secrets.save(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId), *password));
+  return plan;
+}
+
+Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
+  BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  server.queue.runAndWait([&] { server.agent.stopBackup(plan); });
+  plan.active = false;
+  plan = TRY(server.plans.saveBackupPlan(plan));
+  // What stays on the disk now does no harm.
+  if (const auto cleared = clearCache(server, plan); !cleared)
+    LOG_ERROR("error deleting cache data for backup plan {}: {}", plan.planUUID, cleared.error());
+  if (const auto deleted = server.lasts.deleteForId(planDbId); !deleted) LOG_ERROR("{}", deleted.error());
+  tellClients(server, plan);
+  return {};
+}
+
+Result<> clearCache(KivServer& server, int64_t planDbId) {
+  const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  return clearCache(server, plan);
+}
+
+Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
+  const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
+  const auto lease = TRY(waitForBackupSet(server, plan));
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(locationDbId));
+  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+  const auto index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID),
+                                           location.providerType));
+  return TestBackupRecordCreator::createTestBackupRecords(plan, slfs, server.secrets, server.volumes, *index);
+}
+
+// --- Runs ---
+
+Result<> startBackupPlan(KivServer& server, int64_t planDbId, RunRequest::Mode mode) {
+  const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  server.queue.post([&server, plan, mode] { server.agent.runBackupPlan(plan, mode); });
+  return {};
+}
+
+Result<> stopBackupPlan(KivServer& server, int64_t planDbId) {
+  const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  server.queue.post([&server, plan] { server.agent.stopBackup(plan); });
+  return {};
+}
+
+// --- The encryption password ---
+
+// At every moment this computer knows the key of the stored key set, whether that is the old one or the new one.
+Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword) {
+  const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  if (!plan.isEncrypted) return fail(KivServer::errorDomain, -12, "Backup plan is not encrypted");
+  if (newPassword.empty()) return failure("missing encryptionPassword");
+  const BackupSetPaths paths(plan.planUUID);
+  // Keeps out only another change of the password. Runs read the key set once, and may last for days.
+  const auto lease = server.locks.tryLease(plan.storageLocationDbId.value_or(0), paths.keySet());
+  if (!lease) return failure("The encryption password is being changed already.");
+
+  OpDelegate* const opDelegate = &server.opDelegate();
+  const auto slfs = TRY(openForWriting(server, plan));
+  KeySet keySet = TRY(openPlanKeySet(slfs, plan.planUUID, planDbId, server.secrets, opDelegate));
+  const auto key = Secret::derivedEncryptionKeyForBackupPlanDbId(planDbId);
+  const auto nextKey = Secret::nextDerivedEncryptionKeyForBackupPlanDbId(planDbId);
+  TRY(server.secrets.saveKey(key, keySet.derivedEncryptionKey()));
+  keySet.setDerivedEncryptionKeyUsingEncryptionPassword(newPassword);
+  TRY(server.secrets.saveKey(nextKey, keySet.derivedEncryptionKey()));
+  // The next run would put these passwords of earlier releases in force again.
+  TRY(server.secrets.deleteExisting(Secret::encryptionPasswordForBackupPlanDbId(planDbId)));
+  TRY(server.secrets.deleteExisting(Secret::keySetPasswordForBackupPlanDbId(planDbId)));
+
+  const Bytes file = TRY(keySet.encryptedRepresentation());
+  TRY(slfs.createFile(file, paths.keySetCopy(now()), {}, {}, nullptr, opDelegate));
+  TRY(CachedFile(slfs, plan.planUUID, paths.keySet()).writeData(file, {}, opDelegate));
+  TRY(server.secrets.saveKey(key, keySet.derivedEncryptionKey()));
+  TRY(server.secrets.deleteExisting(nextKey));
+  const BackupPlan saved = TRY(server.plans.changeBackupPlan(planDbId, [](BackupPlan&) {}));
+  tellClients(server, saved);
+  return {};
+}
+
+}  // namespace kiv

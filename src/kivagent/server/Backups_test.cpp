@@ -1,0 +1,168 @@
+#include "kivagent/server/Backups.h"
+
+#include <gmock/gmock.h>
+
+#include "kivagent/server/BackupSets.h"
+#include "kivagent/server/TestServer.h"
+#include "storage/MemoryItemFS.h"
+
+namespace kiv {
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class BackupsTest : public TestServer {
+ protected:
+  std::string save(const Json& document) {
+    const auto saved = saveBackupPlan(*server_, document);
+    return saved ? "" : saved.error().description();
+  }
+  std::vector<std::string> sets() const { return contentsOfDirectory(at("location")).value(); }
+  int64_t errorOfOpening(const BackupPlan& plan, const std::optional<std::string>& password = {}) {
+    const auto opened = openBackupSet(*server_, *plan.storageLocationDbId, plan.planUUID, password);
+    return opened ? opened->decryptor ? 0 : -2 : opened.error().code();
+  }
+};
+
+TEST_F(BackupsTest, NewPlanGetsItsKeysAtOnceAndNoOtherTakesThem) {
+  Json document = newPlan("password");
+  const auto plan = valueOf(saveBackupPlan(*server_, document));
+  EXPECT_TRUE(plan.active);
+  EXPECT_TRUE(plan.retainAll) << "as in any new plan";
+  const std::string keySetPath = "location/" + plan.planUUID + "/encryptedkeyset.dat";
+  const std::string keySet = read(at(keySetPath));
+  EXPECT_TRUE(KeySet::openWithPassword(bytesOf(keySet), "password"));
+
+  EXPECT_THAT(save(document), HasSubstr("already"));
+  valueOf(deleteBackupPlan(*server_, *plan.planDbId));
+  EXPECT_THAT(save(document), HasSubstr("already"));
+  EXPECT_EQ(read(at(keySetPath)), keySet);
+}
+
+TEST_F(BackupsTest, RefusedPlanLeavesNothing) {
+  const auto refused = [&](const char* key, const Json& value) {
+    Json document = newPlan("password");
+    document[key] = value;
+    return save(document);
+  };
+  EXPECT_EQ(refused("encryptionPassword", nullptr), "missing encryptionPassword");
+  EXPECT_THAT(refused("planUUID", "../source"), HasSubstr("not the UUID"));
+  EXPECT_THAT(refused("backupFolderPlansByUUID", {{"..", Json::object()}}), HasSubstr("not the UUID"));
+  EXPECT_THAT(refused("storageLocationId", 1000), HasSubstr("not found"));
+  // Its key can't be stored.
+  std::filesystem::create_directories(server_->constants.applicationSupportDir +
+                                      "/secrets/backupplanderivedencryptionkey/1/x");
+  EXPECT_THAT(save(newPlan("password")), testing::Not(IsEmpty()));
+  EXPECT_THAT(sets(), IsEmpty());
+  EXPECT_THAT(server_->plans.allBackupPlans().value(), IsEmpty());
+}
+
+TEST_F(BackupsTest, StaleCopyOfAClientResetsNothing) {
+  const BackupPlan plan = addPlan("password");
+  Json stale = plan.toJSON();
+  write("source/a", "content");
+  EXPECT_EQ(backUp(plan).errorCount, 0);
+
+  stale["name"] = "New name";
+  stale["isEncrypted"] = false;
+  const auto saved = valueOf(saveBackupPlan(*server_, stale));
+  EXPECT_EQ(saved.name, "New name");
+  EXPECT_TRUE(saved.backupSetIsInitialized);
+  EXPECT_TRUE(saved.isEncrypted);
+
+  valueOf(deleteBackupPlan(*server_, *plan.planDbId));
+  EXPECT_THAT(save(stale), HasSubstr("deleted"));
+  EXPECT_THAT(server_->plans.activeBackupPlans().value(), IsEmpty());
+}
+
+TEST_F(BackupsTest, DeletedPlanLeavesOnlyItsData) {
+  const BackupPlan plan = addPlan("password");
+  write("source/a", "content");
+  backUp(plan);
+  const std::string cache = CachedFile::cacheDirForStorageLocationDbId(*plan.storageLocationDbId, plan.planUUID);
+  ASSERT_TRUE(std::filesystem::exists(cache));
+  EXPECT_EQ(errorOfOpening(plan), 0);
+  EXPECT_EQ(errorOfOpening(plan, "wrong"), 0) << "this computer knows the key";
+
+  valueOf(deleteBackupPlan(*server_, *plan.planDbId));
+  EXPECT_FALSE(std::filesystem::exists(cache));
+  EXPECT_FALSE(std::filesystem::exists(server_->lasts.pathForId(*plan.planDbId)));
+  EXPECT_EQ(errorOfOpening(plan), -46);
+  EXPECT_EQ(errorOfOpening(plan, "wrong"), -46);
+  EXPECT_EQ(errorOfOpening(plan, "password"), 0);
+  EXPECT_FALSE(std::filesystem::exists(server_->constants.applicationSupportDir +
+                                       "/secrets/backupplanderivedencryptionkey/" + std::to_string(*plan.planDbId)));
+}
+
+// An object store that fails at the key set, before or after it has stored it.
+struct FailingItemFS final : MemoryItemFS {
+  enum Fault { kNone, kRefuses, kLosesTheAnswer };
+  struct Store {
+    std::map<std::string, Bytes> files;
+    Fault fault = kNone;
+    std::function<void()> didStoreKeySet;
+  };
+  explicit FailingItemFS(Store& store) : store(store) { files = store.files; }
+
+  Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
+                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* op) override {
+    const bool isKeySet = path.ends_with("/encryptedkeyset.dat");
+    if (isKeySet && store.fault == kRefuses) return fail("Test", -1, "refused");
+    auto item = MemoryItemFS::createFile(contents, path, storageClass, lockUntil, dtd, op);
+    store.files = files;
+    if (isKeySet && store.didStoreKeySet) store.didStoreKeySet();
+    if (isKeySet && store.fault == kLosesTheAnswer) return fail("Test", -1, "no answer");
+    return item;
+  }
+  Store& store;
+};
+
+TEST_F(BackupsTest, PasswordChangeThatBreaksOffLocksNothing) {
+  FailingItemFS::Store store;
+  server_->registry.add("s3", [&](ItemFSRequest&) -> Result<OpenedItemFS> {
+    return OpenedItemFS{.itemFS = std::make_unique<FailingItemFS>(store)};
+  });
+  Json document = newPlan("password 0");
+  document["storageLocationId"] = addLocation("s3").dbId.value();
+  const BackupPlan plan = valueOf(saveBackupPlan(*server_, document));
+  const std::string keyPath = server_->constants.applicationSupportDir + "/secrets/backupplanderivedencryptionkey/" +
+                              std::to_string(*plan.planDbId);
+  const auto isOpenedBy = [&](const std::string& password) {
+    return KeySet::openWithPassword(store.files.at("/" + plan.planUUID + "/encryptedkeyset.dat"), password).has_value();
+  };
+  const auto change = [&](const std::string& password) {
+    return setEncryptionPassword(*server_, *plan.planDbId, password).has_value();
+  };
+
+  store.fault = FailingItemFS::kRefuses;
+  EXPECT_FALSE(change("password 1"));
+  EXPECT_TRUE(isOpenedBy("password 0"));
+  EXPECT_EQ(errorOfOpening(plan), 0);
+
+  store.fault = FailingItemFS::kLosesTheAnswer;
+  EXPECT_FALSE(change("password 2"));
+  EXPECT_TRUE(isOpenedBy("password 2"));
+  EXPECT_EQ(errorOfOpening(plan), 0);
+
+  // The new key can't take the place of the old one.
+  store.fault = FailingItemFS::kNone;
+  store.didStoreKeySet = [&] {
+    std::filesystem::remove(keyPath);
+    std::filesystem::create_directories(keyPath + "/x");
+  };
+  EXPECT_FALSE(change("password 3"));
+  EXPECT_TRUE(isOpenedBy("password 3"));
+  EXPECT_EQ(errorOfOpening(plan), 0);
+
+  store.didStoreKeySet = {};
+  std::filesystem::remove_all(keyPath);
+  EXPECT_TRUE(change("password 4"));
+  EXPECT_TRUE(isOpenedBy("password 4"));
+  EXPECT_EQ(errorOfOpening(plan), 0);
+  EXPECT_FALSE(std::filesystem::exists(keyPath + ".next"));
+  EXPECT_FALSE(change(""));
+}
+
+}  // namespace
+}  // namespace kiv

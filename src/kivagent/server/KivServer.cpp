@@ -1,0 +1,186 @@
+#include "kivagent/server/KivServer.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "core/io/Files.h"
+#include "core/io/SystemCall.h"
+#include "kivagent/server/Administrators.h"
+#include "kivagent/server/PlanReports.h"
+#include "kivagent/volumes/APFSSnapshot.h"
+#include "platform/Exe.h"
+#include "storage/local/FolderLocations.h"
+#include "storage/sftp/SFTPLocations.h"
+#include "storage/shares/ShareLocations.h"
+
+namespace kiv {
+namespace {
+
+// A backup tool that knows the mark leaves the directory out.
+Result<> markAsCache(const std::string& directory) {
+  constexpr std::string_view kTag = "Signature: 8a477f597d28d172789f06886806bc55\n";
+  TRY(ensureDirectoryExists(directory));
+  return writeAtomically(directory + "/CACHEDIR.TAG", bytesOf(kTag), 0644);
+}
+
+std::unique_ptr<FileSystemEvents> fileSystemEvents() {
+  auto events = systemFileSystemEvents();
+  if (events) return *std::move(events);
+  LOG_INFO("every backup will read all files: {}", events.error());
+  return nullptr;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<KivServer>> KivServer::create(const KivAgentConstants& constants, MainQueue& queue,
+                                                     KivServerDelegate& delegate) {
+  LOG_INFO("KivServer {}", wholeSecondsSince1970(Exe::dateCompiled()));
+  const Owner owner{::geteuid(), ::getgid()};
+  TRY(ensureDirectoryExists(constants.applicationSupportDir, owner));
+  auto cryptor = TRY(LocalKeyCryptor::open(constants.applicationSupportDir));
+  return std::make_unique<KivServer>(constants, queue, delegate, std::move(cryptor));
+}
+
+KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivServerDelegate& delegate,
+                     LocalKeyCryptor cryptor)
+    : constants(constants),
+      queue(queue),
+      delegate(delegate),
+      cryptor(std::move(cryptor)),
+      secrets(this->cryptor, constants.applicationSupportDir),
+      settings(constants.applicationSupportDir, this->cryptor, delegate),
+      database(constants.applicationSupportDir + "/server.db"),
+      activities(database),
+      locations(database, secrets, delegate),
+      lasts(constants.applicationSupportDir),
+      plans(database, locations, secrets, lasts, powerEvents, *this),
+      volumes(mountTable_, queue),
+      networkVolumes(secrets, shareMounter_),
+      storage{registry, secrets, locations, &networkVolumes},
+      fileChanges(fileSystemEvents(), constants.applicationSupportDir),
+      search(*this),
+      agent(*this) {
+  registerFolderLocations(registry, volumes);
+  registerShareLocations(registry, networkVolumes);
+  registerSFTPLocations(registry, sftpServers);
+  prepareDirectories();
+  if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
+  if (const auto initialized = database.initializeDB(); !initialized)
+    recordError("error initializing server database", initialized.error());
+}
+
+KivServer::~KivServer() {
+  opDelegate_.stop.request_stop();
+}
+
+void KivServer::prepareDirectories() {
+  const std::string& directory = constants.applicationSupportDir;
+  if (::chown(directory.c_str(), ::geteuid(), ::getgid()) != 0)
+    recordError("error setting ownership of " + directory, posixError(errno, directory));
+  if (::chmod(directory.c_str(), 0755) != 0)
+    recordError("error setting permissions of " + directory, posixError(errno, directory));
+  if (::geteuid() == 0)
+    for (const std::string& logs : {constants.agentLogsDir, directory + "/logs"})
+      if (const auto made = ensureDirectoryExists(logs); made) restrictLogsDirToAdmins(logs);
+  if (const auto marked = markAsCache(directory + "/cache.noindex"); !marked)
+    LOG_WARN("failed to exclude cache.noindex directory from backups: {}", marked.error());
+}
+
+Result<> KivServer::EndWithAgent::opShouldContinue() {
+  if (stop.stop_requested()) return fail(errorDomain, -7, "The agent is ending");
+  return {};
+}
+
+std::vector<Error> KivServer::initializationErrors() const {
+  const std::lock_guard lock(mutex_);
+  return initErrors_;
+}
+
+void KivServer::recordError(std::string_view what, const Error& error) {
+  LOG_ERROR("{}: {}", what, error);
+  const std::lock_guard lock(mutex_);
+  initErrors_.push_back(error);
+}
+
+// --- Start and end ---
+
+void KivServer::finishInit() {
+  if (const auto ensured = settings.ensureNoBuiltInDefaultAppKey(); !ensured)
+    LOG_ERROR("failed to set up the agent key: {}", ensured.error());
+  for (const std::string_view type : {"restore", "delete", "download", "upload"})
+    if (const auto marked = activities.markUnfinishedActivitiesAsAborted(type, "agent restarted"); !marked)
+      recordError("error aborting restore activities", marked.error());
+  if (const auto deactivated = plans.deactivateBackupPlansWithInactiveStorageLocations(); !deactivated)
+    recordError("error deactivating backup plans with inactive storage locations", deactivated.error());
+  APFSSnapshot::deleteAllSnapshotsForMountedVolumes(volumes.mountedVolumes());
+  agent.start();
+  restartInterruptedBackups();
+  noBackupsAlerter_.emplace(*this);
+  cacheCleanup.emplace(*this, static_cast<ActivityProbe&>(*this));
+
+  const auto errors = initializationErrors();
+  if (errors.empty()) {
+    scheduleWakeUps();
+    return agent.checkBackupSchedules();
+  }
+  LOG_ERROR("not starting backups due to initialization errors:");
+  for (const Error& error : errors) LOG_ERROR("initialization error: {}", error.description());
+}
+
+void KivServer::restartInterruptedBackups() {
+  const auto latest = activities.latestBackupActivities();
+  if (!latest) return recordError("error reading latest backup activities", latest.error());
+  const auto active = plans.activeBackupPlans();
+  if (!active) return recordError("error reading active backup plans", active.error());
+  if (const auto marked = activities.markUnfinishedActivitiesAsAborted("backup", "Agent restarted"); !marked)
+    recordError("error marking backup activities as aborted", marked.error());
+  for (const Activity& activity : *latest) {
+    if (activity.finishedDate || activity.subType != "backup") continue;
+    for (const BackupPlan& plan : *active)
+      if (plan.planDbId == activity.backupPlanDbId) {
+        LOG_INFO("restarting backup plan {}", plan.planUUID);
+        agent.runBackupPlan(plan);
+      }
+  }
+}
+
+// They end with the process.
+void KivServer::scheduleWakeUps() {
+  const auto active = plans.activeBackupPlans();
+  if (!active) return;
+  for (const BackupPlan& plan : *active) {
+    if (!plan.wakeForBackup) continue;
+    const auto planLasts = lasts.load(plan.planDbId.value_or(0));
+    if (const auto scheduled =
+            powerEvents.scheduleNextPowerEvent(plan, planLasts ? planLasts->lastSessionEndDate : std::nullopt);
+        !scheduled)
+      LOG_ERROR("error scheduling next power event: {}", scheduled.error());
+  }
+}
+
+void KivServer::stop() {
+  opDelegate_.stop.request_stop();
+  noBackupsAlerter_.reset();
+  agent.stop();
+}
+
+// --- What changes ---
+
+void KivServer::backupPlanWasAdded(const BackupPlan& plan) {
+  if (delegate.hasClients()) delegate.kivServerBackupPlanWasAdded(backupPlanJSONWithStoredSize(*this, plan));
+  queue.runAndWait([&] { agent.checkBackupSchedules(); });
+}
+
+void KivServer::backupPlanWasModified(const BackupPlan& plan) {
+  if (delegate.hasClients()) delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(*this, plan));
+  queue.runAndWait([&] {
+    agent.checkBackupSchedules();
+    agent.backupPlanWasModified(plan);
+  });
+}
+
+void KivServer::notifyListenersNoBackups(const BackupPlan& plan, int64_t days) {
+  delegate.kivServerBackupPlanNoBackupsForDays(plan, days);
+}
+
+}  // namespace kiv

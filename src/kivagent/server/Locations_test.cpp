@@ -1,0 +1,65 @@
+#include "kivagent/server/Locations.h"
+
+#include "kivagent/server/TestServer.h"
+#include "storage/sftp/TestSFTPServer.h"
+
+namespace kiv {
+namespace {
+
+using LocationsTest = TestServer;
+
+TEST_F(LocationsTest, AddAFolder) {
+  const auto folder = std::filesystem::canonical(at("location")).string();
+  const auto added = addFolderStorageLocation(*server_, {{"path", folder}, {"name", "Disk"}});
+  ASSERT_TRUE(added);
+  EXPECT_EQ(added->name, "Disk");
+  EXPECT_EQ(server_->locations.activeStorageLocations().value().at(0).path, added->path);
+
+  write("location/file", "x");
+  const auto listing = itemsByNameAtStorageLocation(*server_, *added->dbId, "/").value();
+  EXPECT_EQ(listing["file"]["fileSize"], 1);
+  EXPECT_FALSE(itemsByNameAtStorageLocation(*server_, *added->dbId, "/../source"));
+
+  EXPECT_EQ(addFolderStorageLocation(*server_, {{"diskIdentifier", "ROOT"}, {"relativePath", folder}, {"name", "D"}})
+                .value()
+                .path,
+            "ROOT:" + folder);
+}
+
+TEST_F(LocationsTest, RefuseAFolderThatCantBeUsed) {
+  std::filesystem::create_directories(at("location/a:b"));
+  write("file", "x");
+  for (const Json& params :
+       {Json{{"path", at("missing")}}, Json{{"path", at("location/a:b")}}, Json{{"path", at("file")}},
+        Json{{"path", "location"}}, Json{{"name", "Disk"}}, Json{{"diskIdentifier", "none"}, {"relativePath", "/"}}})
+    EXPECT_FALSE(addFolderStorageLocation(*server_, params)) << params;
+  EXPECT_TRUE(server_->locations.allStorageLocations().value().empty());
+}
+
+TEST_F(LocationsTest, AddAnSFTPServer) {
+  TestSFTPServer sftp;
+  const Json params{{"hostname", sftp.login().hostname},
+                    {"port", sftp.login().port},
+                    {"username", sftp.login().username},
+                    {"privateKey", sftp.login().privateKeyPath.value()},
+                    {"path", sftp.files() + "/."}};
+  const auto added = addSFTPStorageLocation(*server_, params);
+  ASSERT_TRUE(added) << added.error().description();
+  EXPECT_EQ(added->path, std::filesystem::canonical(sftp.files()));
+  EXPECT_TRUE(itemsByNameAtStorageLocation(*server_, *added->dbId, "/"));
+
+  const auto password = Secret::passwordForStorageLocationDbId(*added->dbId);
+  ASSERT_TRUE(updateStorageLocationCredentials(*server_, {{"storageLocationId", *added->dbId}, {"password", "new"}}));
+  EXPECT_EQ(server_->secrets.load(password).value(), "new");
+  EXPECT_TRUE(server_->locations.storageLocationWithDbId(*added->dbId).value().hasPassword);
+  ASSERT_TRUE(updateStorageLocationCredentials(*server_, {{"storageLocationId", *added->dbId}, {"password", ""}}));
+  EXPECT_EQ(server_->secrets.load(password).error().code(), -2);
+
+  auto refused = params;
+  refused["username"] = "nobody at all";
+  EXPECT_FALSE(addSFTPStorageLocation(*server_, refused));
+  EXPECT_EQ(server_->locations.allStorageLocations().value().size(), 1);
+}
+
+}  // namespace
+}  // namespace kiv

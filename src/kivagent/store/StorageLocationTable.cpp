@@ -1,0 +1,120 @@
+#include "kivagent/store/StorageLocationTable.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include "backupset/read/CachedFile.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr std::string_view kErrorDomain = "KivServerErrorDomain";
+
+template <class... Args>
+Result<std::vector<StorageLocation>> select(Connection& db, std::string_view condition, const Args&... args) {
+  auto row = TRY(db.query(fmt::format("SELECT id, json, sync_needed FROM storage_locations {}", condition), args...));
+  std::vector<StorageLocation> locations;
+  while (TRY(row.next()))
+    locations.push_back(TRY(StorageLocation::fromRow(row.integer(0), row.textView(1), row.integer(2) != 0)));
+  return locations;
+}
+
+Result<StorageLocation> locationWithDbId(Connection& db, int64_t dbId) {
+  auto found = TRY(select(db, "WHERE id = ?", dbId));
+  if (found.empty()) return fail(kErrorDomain, -2, "storage location not found");
+  return std::move(found.front());
+}
+
+Result<StorageLocation> write(Connection& db, StorageLocation location) {
+  location.updatedDate = now();
+  if (!location.dbId) location.creationDate = location.updatedDate;
+  const auto current = wholeSecondsSince1970(*location.updatedDate);
+  const auto text = json::write(location.toJSON());
+  if (location.dbId) {
+    const auto changed = TRY(
+        db.execute("UPDATE storage_locations SET active = ?, updated_time = ?, json = ?, sync_needed = 1 WHERE id = ?",
+                   location.active, current, text, *location.dbId));
+    if (changed == 0) return fail(kErrorDomain, -2, "storage location not found");
+  } else {
+    TRY(
+        db.execute("INSERT INTO storage_locations (active, created_time, updated_time, json, sync_needed, name, "
+                   "plan_type, provider_type) VALUES (?, ?, ?, ?, 1, '', '', '')",
+                   location.active, current, current, text));
+    location.dbId = db.lastInsertRowId();
+  }
+  return StorageLocation::fromRow(*location.dbId, text, true);
+}
+
+// The agent made a key for this location and kept it in a file.
+void removeUnusedPrivateKey(const StorageLocation& location) {
+  const auto generated = location.generatedPrivateKeyPath();
+  if (location.providerType != "sftp") return;
+  if (location.active && location.privateKeyPath.value_or(generated) == generated) return;
+  if (::unlink(generated.c_str()) != 0 && errno != ENOENT)
+    LOG_ERROR("failed to delete SFTP private key file: {}", posixError(errno, generated));
+}
+
+}  // namespace
+
+Result<std::vector<StorageLocation>> StorageLocationTable::activeStorageLocations() {
+  return database_.inDatabase([](Connection& db) { return select(db, "WHERE active = 1 ORDER BY id"); });
+}
+
+Result<std::vector<StorageLocation>> StorageLocationTable::allStorageLocations() {
+  return database_.inDatabase([](Connection& db) { return select(db, "ORDER BY id"); });
+}
+
+Result<std::vector<StorageLocation>> StorageLocationTable::lastChangedFirst(Connection& db) {
+  return select(db, "ORDER BY updated_time DESC, id DESC");
+}
+
+Result<StorageLocation> StorageLocationTable::storageLocationWithDbId(int64_t dbId) {
+  return database_.inDatabase([&](Connection& db) { return locationWithDbId(db, dbId); });
+}
+
+Result<StorageLocation> StorageLocationTable::kivPremiumStorageLocation() {
+  for (auto& location : TRY(activeStorageLocations()))
+    if (location.providerType == "kivpremium") return std::move(location);
+  return fail(kErrorDomain, -2, "Kiv Premium storage location not found");
+}
+
+Result<StorageLocation> StorageLocationTable::saveStorageLocation(const StorageLocation& location) {
+  if (!location.uuid) return fail(kErrorDomain, -1, "storage location uuid is nil; cannot save");
+  const auto saved =
+      TRY(database_.inTransaction([&](Connection& db) { return write(db, location); }, Durability::full));
+  TRY(wasSaved(saved, !location.dbId));
+  return saved;
+}
+
+Result<> StorageLocationTable::wasSaved(const StorageLocation& location, bool isNew) {
+  if (!isNew) {
+    delegate_.kivServerStorageLocationWasModified(location);
+    removeUnusedPrivateKey(location);
+  } else if (location.active) {
+    delegate_.kivServerStorageLocationWasAdded(location);
+  }
+  if (location.active) return {};
+  const auto password = secrets_.deleteExisting(Secret::passwordForStorageLocationDbId(*location.dbId));
+  TRY(secrets_.deleteExisting(Secret::privateKeyPassphraseForStorageLocationDbId(*location.dbId)));
+  return password;
+}
+
+Result<> StorageLocationTable::deleteStorageLocation(int64_t dbId) {
+  const auto deleted = TRY(database_.inTransaction(
+      [&](Connection& db) -> Result<StorageLocation> {
+        auto location = TRY(locationWithDbId(db, dbId));
+        auto plan = TRY(db.query("SELECT 1 FROM backup_plans WHERE active = 1 AND storage_location_id = ?", dbId));
+        if (TRY(plan.next())) return fail(kErrorDomain, -1, "Storage location is in use by active backup plans");
+        location.active = false;
+        return write(db, std::move(location));
+      },
+      Durability::full));
+  const auto told = wasSaved(deleted, false);
+  if (const auto removed = CachedFile::removeBackupsCacheDirForStorageLocationDbId(dbId); !removed)
+    LOG_ERROR("error deleting cached data for storage location {}: {}", dbId, removed.error());
+  return told;
+}
+
+}  // namespace kiv

@@ -1,0 +1,90 @@
+#include "kivagent/upkeep/BackupSetCopier.h"
+
+#include <list>
+
+#include "backupset/format/BackupSetPaths.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "kivagent/upkeep/InParallel.h"
+#include "storage/local/LocalItemFS.h"
+
+namespace kiv {
+
+StorageLocationFS BackupSetCopier::openLocalFolder(const std::string& path) const {
+  const std::string temp = path + BackupSetPaths(request_.backupSetUUID).temp();
+  return StorageLocationFS({.itemFS = std::make_unique<LocalItemFS>(path, temp), .pathPrefix = path});
+}
+
+Result<> BackupSetCopier::copy(const StorageLocationFS& from, const StorageLocationFS& to) {
+  const BackupSetPaths paths(request_.backupSetUUID);
+  // New backup records may come meanwhile, whose data are not copied. Of those that are here, none may go.
+  std::vector<std::pair<std::string, ItemsByName>> records;
+  std::list<RecordsInUse::Use> uses;
+  TRY(visitDirectories(from, paths.backupFolders(), [&](const std::string& directory, const ItemsByName& found) {
+    for (const auto& [name, item] : found)
+      uses.emplace_back(services_.recordsInUse,
+                        RecordsInUse::Key(request_.storageLocation.dbId.value_or(0), request_.backupSetUUID,
+                                          stringByAppendingPathComponent(directory, name)));
+    records.emplace_back(directory, found);
+    return Result<>();
+  }));
+
+  ItemsByName files = TRY(itemsIn(from, paths.directory()));
+  const auto copyDirectory = [&](const std::string& directory, const ItemsByName& found) {
+    return copyFiles(from, to, directory, found);
+  };
+  for (const auto& [name, item] : files) {
+    const std::string path = stringByAppendingPathComponent(paths.directory(), name);
+    if (item.isDirectory && path != paths.backupFolders() && path != paths.temp())
+      TRY(visitDirectories(from, path, copyDirectory));
+  }
+  for (const auto& [directory, found] : records) TRY(copyDirectory(directory, found));
+  std::erase_if(files, [](const auto& file) { return file.second.isDirectory; });
+  ItemsByName config;
+  config.insert(files.extract(lastPathComponent(paths.backupConfig())));
+  TRY(copyFiles(from, to, paths.directory(), files));
+  return copyFiles(from, to, paths.directory(), config);
+}
+
+Result<> BackupSetCopier::visitDirectories(const StorageLocationFS& slfs, const std::string& directory,
+                                           const Visit& visit) {
+  ItemsByName files = TRY(itemsIn(slfs, directory));
+  std::vector<std::string> subdirectories;
+  for (const auto& [name, item] : files)
+    if (item.isDirectory) subdirectories.push_back(name);
+  for (const std::string& name : subdirectories) files.erase(name);
+  TRY(visit(directory, files));
+  for (const std::string& name : subdirectories)
+    TRY(visitDirectories(slfs, stringByAppendingPathComponent(directory, name), visit));
+  return {};
+}
+
+Result<> BackupSetCopier::copyFiles(const StorageLocationFS& from, const StorageLocationFS& to,
+                                    const std::string& directory, const ItemsByName& files) {
+  if (files.empty()) return {};
+  const ItemsByName existing = TRY(itemsIn(to, directory));
+  const bool areSettings = directory == BackupSetPaths(request_.backupSetUUID).directory();
+  return inParallel(files, [&](const auto& file) -> Result<> {
+    const auto& [name, item] = file;
+    const std::string path = stringByAppendingPathComponent(directory, name);
+    // All others never change once they are there.
+    const bool mayChange = areSettings || name.ends_with(".json");
+    const auto copied = existing.find(name);
+    if (!mayChange && copied != existing.end() && copied->second.fileSize == item.fileSize) {
+      LOG_DEBUG("already copied: {}", path);
+      return {};
+    }
+    auto read = from.contentsOfFileAtRelativePath(path, nullptr, &job_);
+    if (!read && read.error().isNotFound()) {
+      job_.log.writeLine(path + " was deleted meanwhile");
+      return {};
+    }
+    const Bytes contents = TRY(std::move(read));
+    TRY(to.createFile(contents, path, {}, {}, nullptr, &job_));
+    bytes_ += contents.size();
+    ++files_;
+    return {};
+  });
+}
+
+}  // namespace kiv

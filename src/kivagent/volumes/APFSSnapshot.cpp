@@ -1,0 +1,69 @@
+#include "kivagent/volumes/APFSSnapshot.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "platform/SnapshotApi.h"
+
+namespace kiv {
+namespace {
+
+Result<Descriptor> lock(const std::string& volume, const std::string& name, int operation) {
+  const std::string path = slashed(volume) + name;
+  Descriptor directory(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!directory) return fail(posixError(errno, fmt::format("open({}) failed", path)));
+  if (::flock(directory.get(), operation | LOCK_NB) != 0)
+    return fail(posixError(errno, fmt::format("APFS snapshot {} is in use", path)));
+  return directory;
+}
+
+Result<> removeUnused(const std::string& volume, const std::string& name) {
+  LOG_INFO("deleting APFS snapshot {}", name);
+  const Descriptor locked = TRY(lock(volume, name, LOCK_EX));
+  return SnapshotApi::remove(volume, name);
+}
+
+}  // namespace
+
+bool APFSSnapshot::isPossible(const Volume& volume) {
+  // Asking others could take forever.
+  return volume.isLocallyAttachedDisk && volume.owner == 0 && SnapshotApi::isSupported(volume.mountPoint);
+}
+
+Result<std::shared_ptr<const APFSSnapshot>> APFSSnapshot::create(const Volume& volume,
+                                                                 const std::string& uniqueIdentifier) {
+  const std::string name = std::string(namePrefix) + uniqueIdentifier;
+  auto created = SnapshotApi::create(volume.mountPoint, name);
+  if (!created && created.error().isErrorWithDomain(kPosixErrorDomain, posix::kEEXIST)) {
+    TRY(removeUnused(volume.mountPoint, name));
+    created = SnapshotApi::create(volume.mountPoint, name);
+  }
+  TRY(std::move(created));
+  const std::shared_ptr<APFSSnapshot> snapshot(new APFSSnapshot(volume.mountPoint, name));
+  snapshot->lock_ = TRY(lock(volume.mountPoint, name, LOCK_SH));
+  return snapshot;
+}
+
+APFSSnapshot::~APFSSnapshot() {
+  lock_.reset();
+  if (const auto removed = removeUnused(volume_, name_); !removed) LOG_ERROR("{}", removed.error());
+}
+
+std::string APFSSnapshot::path() const {
+  return slashed(volume_) + name_;
+}
+
+void APFSSnapshot::deleteAllSnapshotsForMountedVolumes(const std::vector<Volume>& volumes) {
+  for (const Volume& volume : volumes) {
+    if (volume.isMountedDMG || !isPossible(volume)) continue;
+    const auto names = SnapshotApi::list(volume.mountPoint);
+    if (!names) LOG_ERROR("failed to list the snapshots of {}: {}", volume.mountPoint, names.error());
+    for (const std::string& name : names.value_or(std::vector<std::string>()))
+      if (name.starts_with(namePrefix))
+        if (const auto removed = removeUnused(volume.mountPoint, name); !removed) LOG_WARN("{}", removed.error());
+  }
+}
+
+}  // namespace kiv

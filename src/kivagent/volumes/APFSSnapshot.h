@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/io/Descriptor.h"
+#include "model/Volume.h"
+
+namespace kiv {
+
+// A volume as it was at one moment, until the object goes. One that a killed agent left behind goes when the next agent
+// starts, or when it is in the way. Any thread may read it.
+//
+// It is held open and locked, which ends with the process: so none that is in use is ever deleted, not even by another
+// agent, and the volume can't be unmounted meanwhile.
+class APFSSnapshot final {
+ public:
+  static constexpr std::string_view namePrefix = "com_pellworth_kivagent_";  // of all that the agent makes
+
+  // Where a volume can't have one, that is no error: its files are read live.
+  static bool isPossible(const Volume& volume);
+  static Result<std::shared_ptr<const APFSSnapshot>> create(const Volume& volume, const std::string& uniqueIdentifier);
+  ~APFSSnapshot();
+
+  std::string path() const;
+  const std::string& underlyingVolumeMountPoint() const { return volume_; }
+
+  // Those of the agent that are not in use.
+  static void deleteAllSnapshotsForMountedVolumes(const std::vector<Volume>& volumes);
+
+ private:
+  APFSSnapshot(std::string volume, std::string name) : volume_(std::move(volume)), name_(std::move(name)) {}
+
+  const std::string volume_, name_;
+  Descriptor lock_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,222 @@
+#include "kivagent/volumes/KivReaderExecutor.h"
+
+#include <linux/limits.h>
+#include <poll.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
+#include "core/io/FDOutputStream.h"
+#include "core/io/SystemCall.h"
+#include "kivagent/volumes/KivReaderProtocol.h"
+#include "platform/ExePath.h"
+
+namespace kiv {
+namespace {
+
+using std::chrono::steady_clock;
+
+std::string homeOf(uid_t uid) {
+  passwd entry;
+  passwd* found = nullptr;
+  char texts[16384];
+  ::getpwuid_r(uid, &entry, texts, sizeof texts, &found);
+  return found ? found->pw_dir : "";
+}
+
+Bytes requestOf(uint32_t command) {
+  Bytes request;
+  IntegerIO::writeUInt32(command, request);
+  return request;
+}
+
+}  // namespace
+
+// What the helper writes, up to the moment when its answer must be complete.
+class KivReaderExecutor::Answers final : public InputStream {
+ public:
+  explicit Answers(int descriptor) : descriptor_(descriptor) {}
+
+  Result<size_t> read(ByteSpan into) override {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - steady_clock::now());
+    pollfd waited{.fd = descriptor_, .events = POLLIN};
+    const auto time = static_cast<int>(std::max<int64_t>(left.count(), 0));
+    const int ready = static_cast<int>(TEMP_FAILURE_RETRY(::poll(&waited, 1, time)));
+    if (ready == 0) return fail(errorDomain, -1, "kivreader doesn't answer");
+    const ssize_t count = ready < 0 ? -1 : TEMP_FAILURE_RETRY(::read(descriptor_, into.data(), into.size()));
+    if (count < 0) return callFailed("read", description(), "failed to read from kivreader");
+    return static_cast<size_t>(count);
+  }
+  std::string description() const override { return "kivreader stdout"; }
+
+  steady_clock::time_point deadline;
+
+ private:
+  const int descriptor_;
+};
+
+struct KivReaderExecutor::Helper {
+  explicit Helper(std::unique_ptr<HelperProcess> started) : process(std::move(started)) {}
+
+  const std::unique_ptr<HelperProcess> process;
+  FDOutputStream requests{process->input()};
+  Answers answers{process->output()};
+  SimpleBufferedInputStream in{answers};
+};
+
+std::string KivReaderExecutor::standardProgram() {
+  return stringByDeletingLastPathComponent(ExePath::pathOfExe().value_or("")) + "/kivreader";
+}
+
+bool KivReaderExecutor::isNeededFor(const Volume& volume) {
+  return volume.owner != 0 && volume.owner != ::geteuid();
+}
+
+KivReaderExecutor::KivReaderExecutor(uid_t owner, std::string program, std::chrono::milliseconds longestAnswer)
+    : owner_(owner), program_(std::move(program)), longestAnswer_(longestAnswer) {}
+
+KivReaderExecutor::~KivReaderExecutor() = default;
+
+Result<> KivReaderExecutor::launch() {
+  if (helper_) return {};
+  LOG_DEBUG("launching {} for user {}", program_, owner_);
+  auto process = TRY(HelperProcess::start(program_, owner_));
+  auto helper = std::make_unique<Helper>(std::move(process));
+  Bytes start;
+  StringIO::write(KivAgentConstants::shared().root + homeOf(owner_) + "/Library/Logs/kivreader", start);
+  IntegerIO::writeUInt32(static_cast<uint32_t>(ZoLog::shared().zoLogLevel()), start);
+  IntegerIO::writeUInt32(owner_, start);
+  TRY(helper->requests.writeFully(start));
+  helper_ = std::move(helper);
+  ++launches_;
+  return {};
+}
+
+// The receiver gets the result's length, and reads it.
+template <class Receive>
+Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile* file, Receive receive) {
+  const std::lock_guard lock(mutex_);
+  // Another process may know another file by this number.
+  if (file && (!helper_ || file->launch != launches_))
+    return fail(errorDomain, -1, "kivreader ended while the file was open");
+  TRY(launch());
+
+  std::optional<Error> refusal;
+  const auto exchange = [&]() -> Result<> {
+    TRY(helper_->requests.writeFully(request));
+    helper_->answers.deadline = steady_clock::now() + longestAnswer_;
+    BufferedInputStream& in = helper_->in;
+    if (const bool isDone = TRY(BooleanIO::read(in)); isDone) {
+      const uint64_t length = TRY(IntegerIO::readUInt64(in));
+      return receive(in, length);
+    }
+    refusal = TRY(NSErrorIO::read(in));
+    if (!refusal) return fail(errorDomain, -1, "failed to read error info");
+    return {};
+  };
+  if (auto exchanged = exchange(); !exchanged) {
+    LOG_ERROR("terminating kivreader: {}", exchanged.error());
+    helper_.reset();
+    return exchanged;
+  }
+  if (refusal) return fail(*std::move(refusal));
+  return {};
+}
+
+Result<Bytes> KivReaderExecutor::ask(uint32_t command, const std::string& path, std::optional<uint64_t> most) {
+  Bytes request = requestOf(command), result;
+  StringIO::write(path, request);
+  if (most) IntegerIO::writeUInt64(*most, request);
+  TRY(processRequest(request, nullptr, [&](BufferedInputStream& in, uint64_t length) -> Result<> {
+    result = TRY(in.readExactly(length));
+    return {};
+  }));
+  return result;
+}
+
+Result<FileStatus> KivReaderExecutor::lstat(const std::string& path) {
+  const Bytes result = TRY(ask(reader::kLstat, path));
+  DataInputStream in(result);
+  return reader::readStatus(in);
+}
+
+Result<std::vector<std::string>> KivReaderExecutor::contentsOfDirectoryAtPath(const std::string& path) {
+  const Bytes result = TRY(ask(reader::kContentsOfDirectory, path));
+  DataInputStream in(result);
+  std::vector<std::string> names;
+  for (uint64_t left = TRY(IntegerIO::readUInt64(in)); left > 0; --left) {
+    auto name = TRY(reader::readPath(in));
+    names.push_back(std::move(name));
+  }
+  return names;
+}
+
+Result<std::optional<std::string>> KivReaderExecutor::aclTextForPath(const std::string& path) {
+  const Bytes result = TRY(ask(reader::kACLText, path));
+  DataInputStream in(result);
+  return StringIO::read(in);
+}
+
+Result<std::string> KivReaderExecutor::readlinkAtPath(const std::string& path) {
+  const Bytes target = TRY(ask(reader::kReadlink, path, PATH_MAX));
+  if (target.size() > PATH_MAX) return fail(errorDomain, -1, "readlink buffer too small");
+  return std::string(textOf(target));
+}
+
+Result<KivReaderExecutor::OpenFile> KivReaderExecutor::openPath(const std::string& path) {
+  Bytes request = requestOf(reader::kOpen);
+  StringIO::write(path, request);
+  Bytes result;
+  uint64_t launch = 0;
+  TRY(processRequest(request, nullptr, [&](BufferedInputStream& in, uint64_t length) -> Result<> {
+    result = TRY(in.readExactly(length));
+    launch = launches_;
+    return {};
+  }));
+  DataInputStream in(result);
+  const int32_t number = TRY(IntegerIO::readInt32(in));
+  return OpenFile{number, launch};
+}
+
+Result<size_t> KivReaderExecutor::read(const OpenFile& from, ByteSpan into) {
+  Bytes request = requestOf(reader::kRead);
+  IntegerIO::writeInt32(from.number, request);
+  IntegerIO::writeUInt64(into.size(), request);
+  TRY(processRequest(request, &from, [&](BufferedInputStream& in, uint64_t length) -> Result<> {
+    if (length > into.size()) return fail(errorDomain, -1, "kivreader sent more than it was asked for");
+    into = into.first(length);
+    return in.readExactly(into);
+  }));
+  return into.size();
+}
+
+Result<> KivReaderExecutor::close(const OpenFile& file) {
+  Bytes request = requestOf(reader::kClose);
+  IntegerIO::writeInt32(file.number, request);
+  return processRequest(request, &file, [](BufferedInputStream& in, uint64_t length) -> Result<> {
+    TRY(in.readExactly(length));
+    return {};
+  });
+}
+
+Result<XattrSet> KivReaderExecutor::xattrSetForPath(const std::string& path) {
+  const Bytes result = TRY(ask(reader::kXattrs, path));
+  return XattrSet::fromData(result);
+}
+
+Result<std::vector<Hole>> KivReaderExecutor::holeMapForPath(const std::string& path) {
+  const Bytes result = TRY(ask(reader::kHoleMap, path));
+  DataInputStream in(result);
+  std::vector<Hole> holes;
+  for (uint64_t left = TRY(IntegerIO::readUInt64(in)); left > 0; --left) {
+    const uint64_t offset = TRY(IntegerIO::readUInt64(in));
+    const uint64_t length = TRY(IntegerIO::readUInt64(in));
+    holes.push_back({offset, length});
+  }
+  return holes;
+}
+
+}  // namespace kiv

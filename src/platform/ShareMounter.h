@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// A folder of a file server, and how to log in there. Empty texts count as absent.
+struct NetworkShare {
+  std::string protocol = "smb";         // or "afp"
+  std::string uncPath;                  // "//server/share", or a folder in it
+  std::optional<std::string> username;  // may begin with a domain: "domain\user"
+  std::optional<std::string> password;
+};
+
+// Makes network shares part of the file system. Any thread.
+class ShareMounter {
+ public:
+  // Codes are those of the system's mount program, whose own text is the description.
+  static constexpr std::string_view errorDomain = "UNCVolumeErrorDomain";
+  static constexpr int64_t kAuthenticationError = 80;  // POSIX: the server refused the login
+
+  virtual ~ShareMounter() = default;
+  // The mount point is an empty directory. Nobody but this user gets access. May take as long as connecting does.
+  virtual Result<> mount(const NetworkShare& share, const std::string& mountPoint) = 0;
+  // Forced, it succeeds with files still open: they fail from then on, and so does whoever waits for the server.
+  static Result<> unmount(const std::string& mountPoint, bool force);
+};
+
+// Asks the kernel, through the program mount.cifs. It knows SMB only.
+class SystemShareMounter final : public ShareMounter {
+ public:
+  explicit SystemShareMounter(std::string program = "/sbin/mount.cifs") : program_(std::move(program)) {}
+  Result<> mount(const NetworkShare& share, const std::string& mountPoint) override;
+
+ private:
+  const std::string program_;
+};
+
+}  // namespace kiv

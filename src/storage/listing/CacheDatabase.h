@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/sqlite/Database.h"
+
+namespace kiv {
+
+// A database of things that can be had again from a storage location.
+struct CacheSchema {
+  std::string fileName;  // in the location's cache directory
+  int64_t version;
+  std::vector<std::string> tables;
+  std::vector<std::string> statements;  // make the tables
+};
+
+// Opens it, or begins a new one when it is damaged or of an earlier version.
+Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema);
+
+}  // namespace kiv

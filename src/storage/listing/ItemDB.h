@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "core/sqlite/Database.h"
+#include "storage/Item.h"
+
+namespace kiv {
+
+// Remembers whole listings of a storage location's directories, for providers that take long or money to list them. All
+// of it can be had again from the provider.
+//
+// Paths begin with "/", the location itself. Each operation is one transaction, on any thread.
+class ItemDB final {
+ public:
+  static constexpr std::string_view errorDomain = "ItemDBErrorDomain";
+  static constexpr int64_t kNotLoaded = -31;
+
+  static Result<std::unique_ptr<ItemDB>> open(int64_t storageLocationDbId);
+
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path);  // kNotLoaded when it was never stored
+  // Replaces a listing. That of the directory above must be there, or this is -2.
+  Result<> setItemsByName(const ItemsByName& items, const std::string& directoryPath);
+  // Adds an entry to the listing of its directory, or replaces it. Without that listing it is -2.
+  Result<> setItem(const Item& item, const std::string& path);
+  Result<> removeItemIfDirectoryIsLoaded(const std::string& path);
+  Result<> removeAllRows();
+
+ private:
+  explicit ItemDB(std::unique_ptr<Database> database) : database_(std::move(database)) {}
+  const std::unique_ptr<Database> database_;
+};
+
+}  // namespace kiv

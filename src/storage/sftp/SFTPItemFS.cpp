@@ -1,0 +1,174 @@
+#include "storage/sftp/SFTPItemFS.h"
+
+#include <thread>
+
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+
+namespace kiv {
+
+namespace {
+
+const std::string kAsidePrefix = ".kivold-";
+constexpr int kMaxAttempts = 6;
+
+std::string asidePath(const std::string& path) {
+  return stringByAppendingPathComponent(stringByDeletingLastPathComponent(path),
+                                        fmt::format("{}{}", kAsidePrefix, lastPathComponent(path)));
+}
+
+// A file of another size is removed: nobody must take it for the object.
+Result<> checkSize(SFTPServerImpl& server, const std::string& path, uint64_t size, std::string_view step) {
+  const auto item = server.itemAtPath(path);
+  if (!item && !item.error().isNotFound()) return fail(item.error());
+  if (!item || item->isDirectory)
+    return fail(SFTPItemFS::kErrorDomain, -1, fmt::format("{} missing or not a file after {}", path, step));
+  if (item->fileSize == size) return {};
+  if (const auto removed = server.removeFileAtPath(path); !removed) LOG_ERROR("{}", removed.error());
+  return fail(SFTPItemFS::kErrorDomain, -1,
+              fmt::format("wrote {} bytes to {} but size on server is {}", size, path, item->fileSize));
+}
+
+}  // namespace
+
+template <class Step>
+std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::perform(std::string_view name, const std::string& path,
+                                                                OpDelegate* opDelegate, Step step) {
+  TRY(shouldContinue(opDelegate));
+  for (int attempt = 1;; ++attempt) {
+    const auto once = [&]() -> std::invoke_result_t<Step, SFTPServerImpl&> {
+      auto server = TRY(servers_.acquireSFTPServer(login_));
+      auto result = step(*server);
+      if (result || !result.error().isTransientError()) servers_.releaseSFTPServer(std::move(server));
+      return result;
+    };
+    auto result = once();
+    if (result) return result;
+    if (!opDelegate || attempt == kMaxAttempts || !result.error().isTransientError()) {
+      LOG_DEBUG("{}({}) not retrying: {}", name, path, result.error());
+      return result;
+    }
+    TRY(opDelegate->opShouldContinue());
+    LOG_DEBUG("{}({}) retrying: {}", name, path, result.error());
+    std::this_thread::sleep_for(pause_);
+  }
+}
+
+// For what fails when there is no object.
+template <class Step>
+std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::lookUp(std::string_view name, const std::string& path,
+                                                               OpDelegate* opDelegate, Step step) {
+  return perform(name, path, opDelegate, [&](SFTPServerImpl& server) {
+    auto result = step(server);
+    if (result || !result.error().isNotFound()) return result;
+    const std::lock_guard lock(placing(path));
+    if (server.renameItemAtPath(asidePath(path), path)) LOG_INFO("put back {}, whose replacement was cut off", path);
+    return step(server);
+  });
+}
+
+Result<ItemsByName> SFTPItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                                       OpDelegate* opDelegate) {
+  TRY(refuseDeletedItems(includeDeletedItems));
+  auto items = TRY(perform("itemsByName", path, opDelegate,
+                           [&](SFTPServerImpl& server) { return server.itemsByNameInDirectory(path); }));
+  // What was moved aside is listed as what it is put back as.
+  for (auto aside = items.lower_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
+    Item item = std::move(aside->second);
+    aside = items.erase(aside);
+    item.name.erase(0, kAsidePrefix.size());
+    items.try_emplace(item.name, item);
+  }
+  return items;
+}
+
+Result<Item> SFTPItemFS::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
+  return lookUp("itemAtPath", path, opDelegate, [&](SFTPServerImpl& server) { return server.itemAtPath(path); });
+}
+
+Result<Bytes> SFTPItemFS::contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*,
+                                               OpDelegate* opDelegate) {
+  return lookUp("contentsOfFile", path, opDelegate,
+                [&](SFTPServerImpl& server) { return server.contentsOfFileAtPath(path); });
+}
+
+Result<uint64_t> SFTPItemFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
+                                                 ByteSpan buffer, DataTransferDelegate*, OpDelegate* opDelegate) {
+  return lookUp("contentsOfRange", path, opDelegate,
+                [&](SFTPServerImpl& server) { return server.readContentsOfRange(range, path, buffer); });
+}
+
+Result<Item> SFTPItemFS::createFile(ByteView contents, const std::string& path, const std::optional<std::string>&,
+                                    std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
+  bool isRepeated = false;
+  const auto stored = perform("createFile", path, opDelegate, [&](SFTPServerImpl& server) {
+    if (std::exchange(isRepeated, true) && dtd) dtd->dataTransferDidRestart();
+    return store(server, contents, path, dtd);
+  });
+  if (dtd) dtd->dataTransferDidCompleteWithError(stored ? nullptr : &stored.error());
+  TRY(stored);
+  return Item{.name = lastPathComponent(path), .fileSize = contents.size(), .fileLastModified = now()};
+}
+
+Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std::string& path,
+                           DataTransferDelegate* dtd) {
+  const std::string temporary = stringByAppendingPathComponent(tempDirectory_, stringWithRandomUUID());
+  const auto storeThrough = [&]() -> Result<> {
+    auto written = server.createFile(contents, temporary, dtd);
+    if (!written && written.error().isErrorWithDomain(SFTPServerImpl::errorDomain, LIBSSH2_FX_NO_SUCH_FILE)) {
+      TRY(server.createDirectory(tempDirectory_));
+      written = server.createFile(contents, temporary, dtd);
+    }
+    TRY(written);
+    TRY(checkSize(server, temporary, contents.size(), "creation"));
+    const std::lock_guard lock(placing(path));
+    TRY(moveIntoPlace(server, temporary, path));
+    return checkSize(server, path, contents.size(), "rename");
+  };
+  auto stored = storeThrough();
+  // What stays behind on a broken line, the next run removes.
+  if (!stored && !stored.error().isTransientError()) (void)server.removeFileAtPath(temporary);
+  return stored;
+}
+
+Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& temporary, const std::string& path) {
+  auto moved = server.renameItemAtPath(temporary, path);
+  if (moved || moved.error().isTransientError()) return moved;
+
+  const auto existing = server.itemAtPath(path);
+  if (!existing && !existing.error().isNotFound()) return fail(existing.error());
+  if (!existing) {
+    TRY(server.createDirectory(stringByDeletingLastPathComponent(path)));
+    return server.renameItemAtPath(temporary, path);
+  }
+  if (existing->isDirectory) return fail(kErrorDomain, -1, path + " already exists and is a directory");
+
+  const std::string aside = asidePath(path);
+  if (!server.renameItemAtPath(path, aside)) {
+    TRY(server.removeFileAtPath(aside));  // left by a replacement that was cut off, before the file was written again
+    TRY(server.renameItemAtPath(path, aside));
+  }
+  moved = server.renameItemAtPath(temporary, path);
+  if (!moved) {
+    if (const auto restored = server.renameItemAtPath(aside, path); !restored) LOG_ERROR("{}", restored.error());
+    return moved;
+  }
+  if (const auto removed = server.removeFileAtPath(aside); !removed) LOG_ERROR("{}", removed.error());
+  return {};
+}
+
+Result<> SFTPItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
+                                      OpDelegate* opDelegate) {
+  return perform("removeFileAtPath", path, opDelegate, [&](SFTPServerImpl& server) -> Result<> {
+    TRY(server.removeFileAtPath(asidePath(path)));  // or it would be taken for the object
+    return server.removeFileAtPath(path);
+  });
+}
+
+Result<> SFTPItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
+  return perform("removeDirectoryAtPath", path, opDelegate,
+                 [&](SFTPServerImpl& server) { return server.removeDirectoryAtPath(path); });
+}
+
+}  // namespace kiv

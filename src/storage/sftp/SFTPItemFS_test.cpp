@@ -1,0 +1,145 @@
+#include "storage/sftp/SFTPItemFS.h"
+
+#include <sys/mount.h>
+
+#include "core/base/TestRoot.h"
+#include "storage/ItemFSContract.h"
+#include "storage/sftp/TestSFTPServer.h"
+
+// The writer that the contract kills is a forked process with threads of its own.
+extern "C" const char* __tsan_default_options() {
+  return "die_after_fork=0";
+}
+
+namespace kiv {
+namespace {
+
+using std::chrono::milliseconds;
+
+class SFTPPlace final : public ItemFSPlace {
+ public:
+  std::unique_ptr<ItemFS> open() override {
+    // Each has its own connections: a forked process must not use those of its parent.
+    return std::make_unique<SFTPItemFS>(pools_.emplace_back(), server_.login(), path() + "/temp");
+  }
+  std::string path() const override { return server_.files() + "/location"; }
+
+ private:
+  TestSFTPServer server_;
+  std::list<SFTPServerFactory> pools_;
+};
+
+INSTANTIATE_TEST_SUITE_P(SFTPItemFS, ItemFSContract, testing::Values([] { return std::make_unique<SFTPPlace>(); }));
+
+struct PatientDelegate final : OpDelegate {
+  Result<> opShouldContinue() override { return {}; }
+};
+
+class SFTPItemFSTest : public testing::Test {
+ protected:
+  std::string at(std::string_view name) const { return fmt::format("{}/location/{}", server_.files(), name); }
+  Result<Item> create(ByteView contents, const std::string& path, DataTransferDelegate* dtd = nullptr,
+                      OpDelegate* opDelegate = nullptr) {
+    return fs_.createFile(contents, path, {}, {}, dtd, opDelegate);
+  }
+  Result<Bytes> contents(const std::string& path) { return fs_.contentsOfFileAtPath(path, true, nullptr, nullptr); }
+
+  TestSFTPServer server_;
+  SFTPServerFactory pool_;
+  SFTPItemFS fs_{pool_, server_.login(), at("temp"), milliseconds(10)};
+  PatientDelegate patient_;
+};
+
+TEST_F(SFTPItemFSTest, KeepsConnectionsForAWhile) {
+  SFTPServerFactory pool(SFTPServerImpl::kTimeout, milliseconds(300));
+  const auto connectAndRelease = [&](const SFTPLogin& login) {
+    pool.releaseSFTPServer(pool.acquireSFTPServer(login).value());
+    return server_.connectionCount();
+  };
+  SFTPLogin login = server_.login();
+  EXPECT_EQ(connectAndRelease(login), 1);
+  EXPECT_EQ(connectAndRelease(login), 1);
+  login.passphrase = "";
+  EXPECT_EQ(connectAndRelease(login), 2) << "another login";
+  std::this_thread::sleep_for(milliseconds(600));
+  EXPECT_EQ(connectAndRelease(login), 3) << "idle for too long";
+}
+
+TEST_F(SFTPItemFSTest, SurvivesKilledSessionsAndCutLines) {
+  const Bytes large = dataWithRandomBytesOfLength(3'000'000);
+  ASSERT_TRUE(create(large, at("object")));
+  auto idle = pool_.acquireSFTPServer(server_.login()).value();
+  server_.killSessions();
+  while (idle->isOpen()) std::this_thread::sleep_for(milliseconds(1));
+  pool_.releaseSFTPServer(std::move(idle));
+  EXPECT_TRUE(contents(at("object")) == large) << "a connection that ended while idle is not used";
+
+  RefusingDelegate counter;
+  counter.refusal = {};
+  server_.piecesUntilCut = 30;
+  EXPECT_TRUE(create(large, at("object"), &counter, &patient_));
+  EXPECT_EQ(counter.uploaded, large.size());
+  EXPECT_EQ(server_.connectionCount(), 3);
+  EXPECT_TRUE(contents(at("object")) == large);
+
+  server_.piecesUntilCut = 30;
+  const auto failed = create(large, at("other"));
+  ASSERT_FALSE(failed) << "nobody said that it may be tried again";
+  EXPECT_TRUE(failed.error().isTransientError());
+  EXPECT_EQ(fs_.itemAtPath(at("other"), nullptr).error().code(), -2);
+}
+
+TEST_F(SFTPItemFSTest, GivesUpOnAStalledLine) {
+  SFTPServerFactory pool(std::chrono::seconds(4));
+  SFTPItemFS fs(pool, server_.login(), at("temp"));
+  ASSERT_TRUE(fs.createFile(bytesOf("x"), at("object"), {}, {}, nullptr, nullptr));
+  server_.isStalled = true;
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(fs.itemAtPath(at("object"), nullptr).error().code(), LIBSSH2_ERROR_TIMEOUT);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(7)) << "it waited more than once";
+  server_.isStalled = false;
+  EXPECT_TRUE(fs.itemAtPath(at("object"), nullptr)) << "over a new connection";
+}
+
+TEST_F(SFTPItemFSTest, HasTheOldFileOrTheNewWhereverReplacingStops) {
+  bool wasMissing = false, wasReplaced = false;
+  for (int pieces = 0; !wasReplaced; ++pieces) {
+    SCOPED_TRACE(pieces);
+    ASSERT_LT(pieces, 30);
+    ASSERT_TRUE(create(bytesOf("old"), at("packs/object")));
+    server_.piecesUntilCut = pieces;
+    wasReplaced = create(bytesOf("newer"), at("packs/object")).has_value();
+    server_.piecesUntilCut = std::numeric_limits<int64_t>::max();
+
+    wasMissing |= !std::filesystem::exists(at("packs/object"));
+    const auto listed = fs_.itemsByNameInDirectory(at("packs"), false, nullptr).value();
+    EXPECT_EQ(listed.size(), 1);
+    EXPECT_TRUE(listed.contains("object"));
+    const Bytes found = contents(at("packs/object")).value();
+    EXPECT_TRUE(textOf(found) == "newer" || (!wasReplaced && textOf(found) == "old")) << textOf(found);
+    ASSERT_TRUE(fs_.removeFileAtPath(at("packs/object"), {}, nullptr));
+    EXPECT_EQ(contents(at("packs/object")).error().code(), -2);
+    ASSERT_TRUE(fs_.removeDirectoryAtPath(at("packs"), nullptr)) << "nothing is left";
+  }
+  EXPECT_TRUE(wasMissing) << "the moment that matters was not met";
+}
+
+TEST_F(SFTPItemFSTest, FullDiskKeepsWhatWasThere) {
+  const std::string disk = server_.files() + "/disk";
+  std::filesystem::create_directory(disk);
+  if (::mount("kivtest", disk.c_str(), "tmpfs", 0, "size=1m,mode=777") != 0) GTEST_SKIP() << "can't mount here";
+  SFTPItemFS fs(pool_, server_.login(), disk + "/temp");
+  const auto create = [&](size_t size, const char* name) {
+    return fs.createFile(Bytes(size, 1), disk + "/packs/" + name, {}, {}, nullptr, &patient_);
+  };
+  EXPECT_TRUE(create(300'000, "a"));
+  for (const char* name : {"a", "b"}) EXPECT_FALSE(create(900'000, name));
+  EXPECT_EQ(fs.itemsByNameInDirectory(disk + "/packs", false, nullptr)->size(), 1);
+  EXPECT_EQ(fs.contentsOfFileAtPath(disk + "/packs/a", true, nullptr, nullptr), Bytes(300'000, 1));
+  EXPECT_TRUE(fs.itemsByNameInDirectory(disk + "/temp", false, nullptr)->empty());
+  EXPECT_TRUE(create(300'000, "b")) << "there is room again";
+  ::umount2(disk.c_str(), MNT_DETACH);
+}
+
+}  // namespace
+}  // namespace kiv

@@ -1,0 +1,417 @@
+#include "storage/sftp/SFTPServerImpl.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
+#include "core/base/Utf8.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Encoding.h"
+#include "core/http/ConnectionSleeper.h"
+#include "core/io/Files.h"
+
+namespace kiv {
+
+namespace {
+
+constexpr int64_t kServerUnavailable = -37, kFingerprintChanged = -30;
+constexpr size_t kPacketSize = 30'000;  // what the library puts into one request
+// These keep 2 MB under way, which fills a line with long delays: when reading, the library asks for four times what
+// there is room for. With more, OpenSSH's server spends its time on its own queue.
+constexpr size_t kReadSize = 500'000, kWriteSize = 2'000'000;
+
+constexpr std::array kStatusTexts = {"OK",
+                                     "EOF",
+                                     "No such file",
+                                     "Permission denied",
+                                     "Failure",
+                                     "Bad message",
+                                     "No connection",
+                                     "Connection lost",
+                                     "Op unsupported",
+                                     "Invalid handle",
+                                     "No such path",
+                                     "File already exists",
+                                     "Write protect",
+                                     "No media",
+                                     "No space on filesystem",
+                                     "Quota exceeded",
+                                     "Unknown principle",
+                                     "Lock conflict",
+                                     "Dir not empty",
+                                     "Not a directory",
+                                     "Invalid filename",
+                                     "Link loop"};
+
+bool hasText(const std::optional<std::string>& text) {
+  return text && !text->empty();
+}
+
+unsigned length(const std::string& text) {
+  return static_cast<unsigned>(text.size());
+}
+
+bool isDirectory(const LIBSSH2_SFTP_ATTRIBUTES& attributes) {
+  return (attributes.flags & LIBSSH2_SFTP_ATTR_PERMISSIONS) && LIBSSH2_SFTP_S_ISDIR(attributes.permissions);
+}
+
+Result<Item> itemWithAttributes(std::string name, const LIBSSH2_SFTP_ATTRIBUTES& attributes) {
+  const auto missing = [](std::string_view what) {
+    return fail(SFTPServerImpl::errorDomain, -1, fmt::format("{} not available", what));
+  };
+  if (!(attributes.flags & LIBSSH2_SFTP_ATTR_PERMISSIONS)) return missing("Permissions attribute");
+  if (isDirectory(attributes)) return Item{.name = std::move(name), .isDirectory = true};
+  if (!(attributes.flags & LIBSSH2_SFTP_ATTR_SIZE)) return missing("Size attribute");
+  if (!(attributes.flags & LIBSSH2_SFTP_ATTR_ACMODTIME)) return missing("Last modified time");
+  return Item{.name = std::move(name),
+              .fileSize = attributes.filesize,
+              .fileLastModified = dateFromTimespec({static_cast<int64_t>(attributes.mtime), 0})};
+}
+
+// The one answer to the one question of a server that asks for the password in its own words.
+void answerWithPassword(const char*, int, const char*, int, int count, const LIBSSH2_USERAUTH_KBDINT_PROMPT*,
+                        LIBSSH2_USERAUTH_KBDINT_RESPONSE* responses, void** login) {
+  if (count != 1) return;
+  const std::string& password = *static_cast<const SFTPLogin*>(*login)->password;
+  responses[0].text = ::strdup(password.c_str());  // the library frees it
+  responses[0].length = length(password);
+}
+
+}  // namespace
+
+// --- Connecting ---
+
+Result<> SFTPServerImpl::initializeLibrary() {
+  if (::libssh2_init(0) != 0) return fail(errorDomain, -1, "libssh2_init failed");
+  return {};
+}
+
+Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login, bool updateFingerprint,
+                                                                std::chrono::milliseconds timeout) {
+  std::unique_ptr<SFTPServerImpl> server(new SFTPServerImpl(std::move(login)));
+  TRY(server->openSocket());
+  server->session_ = ::libssh2_session_init_ex(nullptr, nullptr, nullptr, const_cast<SFTPLogin*>(&server->login_));
+  if (!server->session_) return fail(errorDomain, -1, "libssh2_session_init failed");
+  ::libssh2_session_set_timeout(server->session_, timeout.count());
+  if (::libssh2_session_handshake(server->session_, server->socket_.get()) != 0) {
+    const Error error = server->lastError("ssh session handshake");
+    if (error.code() != LIBSSH2_ERROR_KEX_FAILURE) return fail(error);
+    return fail(error.errorWithModifiedDescription(
+        error.description() +
+        ". Servers whose only host key is an RSA key are not supported: give the server an Ed25519 or ECDSA key too"));
+  }
+  TRY(server->checkFingerprint(updateFingerprint));
+  TRY(server->authenticate());
+  server->sftp_ = ::libssh2_sftp_init(server->session_);
+  if (!server->sftp_) return fail(server->lastError("sftp init"));
+  LOG_DETAIL("sftp connected to {}:{}", server->login_.hostname, server->login_.port);
+  return server;
+}
+
+SFTPServerImpl::~SFTPServerImpl() {
+  // Otherwise the library waits for the server's farewell.
+  if (socket_) ::shutdown(socket_.get(), SHUT_RDWR);
+  if (sftp_) {
+    ::libssh2_sftp_shutdown(sftp_);
+    LOG_DETAIL("sftp disconnected {}:{}", login_.hostname, login_.port);
+  }
+  if (session_) ::libssh2_session_free(session_);
+}
+
+bool SFTPServerImpl::isOpen() const {
+  pollfd socket{socket_.get(), POLLRDHUP, 0};
+  return ::poll(&socket, 1, 0) == 0;
+}
+
+Result<> SFTPServerImpl::openSocket() {
+  const std::string& host = login_.hostname;
+  // The name becomes that of a file.
+  if (host.empty() || host == "." || host == ".." || host.contains('/') || host.contains('\0'))
+    return fail(errorDomain, -1, fmt::format("invalid host name: {:?}", host));
+
+  const addrinfo hints{.ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  constexpr int64_t kAddressNotAvailable = 49;  // as macOS numbers it
+  if (::getaddrinfo(host.c_str(), std::to_string(login_.port).c_str(), &hints, &found) != 0)
+    return fail(kPosixErrorDomain, kAddressNotAvailable, "unable to resolve host " + host);
+  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> address(found, ::freeaddrinfo);
+
+  socket_ = Descriptor(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  if (!socket_) return fail(posixError(errno, "Failed to create socket"));
+  if (::connect(socket_.get(), address->ai_addr, address->ai_addrlen) != 0)
+    return fail(errorDomain, kServerUnavailable,
+                fmt::format("Failed to connect to {} at port {}: {}", host, login_.port, ::strerrordesc_np(errno)));
+  // A request must not wait for the answer to the one before.
+  const int on = 1;
+  ::setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  return {};
+}
+
+Result<> SFTPServerImpl::checkFingerprint(bool update) {
+  const char* hash = ::libssh2_hostkey_hash(session_, LIBSSH2_HOSTKEY_HASH_SHA1);
+  if (!hash) return fail(errorDomain, -1, "failed to get host fingerprint");
+  const ByteView fingerprint = bytesOf({hash, 20});
+  const std::string path =
+      fmt::format("{}/sftp_fingerprints/{}", KivAgentConstants::shared().applicationSupportDir, login_.hostname);
+  const auto stored = contentsOfFile(path);
+  if (update || (!stored && stored.error().isNotFound())) {
+    TRY(ensureParentPathExists(path));
+    return writeAtomically(path, fingerprint, 0644);
+  }
+  if (!stored) return fail(stored.error());
+  if (std::ranges::equal(*stored, fingerprint)) return {};
+  return fail(errorDomain, kFingerprintChanged,
+              fmt::format("Fingerprint for {} has changed from {} to {}", login_.hostname, hexStringWithData(*stored),
+                          hexStringWithData(fingerprint)));
+}
+
+Result<> SFTPServerImpl::authenticate() {
+  const std::string& user = login_.username;
+  const char* methods = ::libssh2_userauth_list(session_, user.c_str(), length(user));
+  if (!methods && ::libssh2_userauth_authenticated(session_)) return {};  // the server wants no proof
+
+  std::optional<Error> error;
+  const auto failed = [&](std::string_view step) {
+    error = lastError(step);
+    LOG_DEBUG("{}", *error);
+  };
+  if (hasText(login_.password)) {
+    const std::string& password = *login_.password;
+    if (!methods || std::string_view(methods).contains("keyboard-interactive")) {
+      if (::libssh2_userauth_keyboard_interactive_ex(session_, user.c_str(), length(user), answerWithPassword) == 0)
+        return {};
+      failed("ssh userauth keyboard interactive");
+    }
+    if (::libssh2_userauth_password_ex(session_, user.c_str(), length(user), password.c_str(), length(password),
+                                       nullptr) == 0)
+      return {};
+    failed("ssh userauth password");
+  }
+  if (hasText(login_.privateKeyPath)) {
+    if (::libssh2_userauth_publickey_fromfile_ex(session_, user.c_str(), length(user), nullptr,
+                                                 login_.privateKeyPath->c_str(),
+                                                 login_.passphrase.value_or("").c_str()) == 0)
+      return {};
+    failed("userauth publickey");
+    if (error->code() == LIBSSH2_ERROR_AUTHENTICATION_FAILED)
+      error = error->errorWithModifiedDescription(
+          error->description() +
+          ". Current servers refuse RSA keys as used here: if this is one, use an Ed25519 or ECDSA key");
+  }
+  if (!error) return fail(errorDomain, -1, "SFTP: no password or private key path given");
+  LOG_ERROR("SFTP login failed: {}", *error);
+  return fail(*error);
+}
+
+Error SFTPServerImpl::lastError(std::string_view step) {
+  char* text = nullptr;
+  const int session = ::libssh2_session_last_error(session_, &text, nullptr, 0);
+  if (session == LIBSSH2_ERROR_SFTP_PROTOCOL && sftp_) {
+    const unsigned long status = ::libssh2_sftp_last_error(sftp_);
+    return Error(errorDomain, static_cast<int64_t>(status),
+                 fmt::format("{}: {}", step,
+                             status < kStatusTexts.size() ? kStatusTexts[status] : "Unknown SFTP error code"))
+        .with("libssh2SessionError", session)
+        .with("libssh2SFTPError", static_cast<int64_t>(status));
+  }
+  // Everywhere else -2 says that an object is missing, which a broken connection does not tell.
+  const Error error = Error(errorDomain, session == LIBSSH2_ERROR_BANNER_RECV ? -1 : session,
+                            fmt::format("{}: {}", step, session == LIBSSH2_ERROR_TIMEOUT ? "timeout" : text))
+                          .with("libssh2SessionError", session);
+  // What follows, the closing of handles for one, would wait for the server again.
+  if (error.isTransientError()) ::shutdown(socket_.get(), SHUT_RDWR);
+  return error;
+}
+
+// --- Files ---
+
+void SFTPServerImpl::HandleCloser::operator()(LIBSSH2_SFTP_HANDLE* handle) const {
+  if (::libssh2_sftp_close_handle(handle) != 0) LOG_DEBUG("libssh2_sftp_close() failed");
+}
+
+SFTPServerImpl::Handle SFTPServerImpl::open(const std::string& path, unsigned long flags, int type) {
+  return Handle(::libssh2_sftp_open_ex(sftp_, path.c_str(), length(path), flags, 0777, type));
+}
+
+Result<std::string> SFTPServerImpl::realPathForPath(const std::string& path) {
+  std::string real(65'536, '\0');
+  const int size =
+      ::libssh2_sftp_symlink_ex(sftp_, path.c_str(), length(path), real.data(), length(real), LIBSSH2_SFTP_REALPATH);
+  if (size < 0) return fail(lastError(fmt::format("sftp realpath({})", path)));
+  real.resize(static_cast<size_t>(size));
+  if (!isUTF8(real)) return fail(errorDomain, -1, fmt::format("the real path of {} is not UTF-8", path));
+  return real;
+}
+
+// Missing is -2.
+Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::string& path, int statType) {
+  LIBSSH2_SFTP_ATTRIBUTES attributes{};
+  if (::libssh2_sftp_stat_ex(sftp_, path.c_str(), length(path), statType, &attributes) == 0) return attributes;
+  const Error error = lastError(fmt::format("sftp lstat({})", path));
+  if (error.code() != LIBSSH2_FX_NO_SUCH_FILE && error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
+  return fail(errorDomain, -2, path + ": not found");
+}
+
+Result<Item> SFTPServerImpl::itemAtPath(const std::string& path) {
+  return itemWithAttributes(lastPathComponent(path), TRY(attributesAtPath(path, LIBSSH2_SFTP_LSTAT)));
+}
+
+Result<ItemsByName> SFTPServerImpl::itemsByNameInDirectory(const std::string& path) {
+  const Handle directory = open(path, 0, LIBSSH2_SFTP_OPENDIR);
+  if (!directory) {
+    const Error error = lastError(fmt::format("sftp opendir({})", path));
+    if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return ItemsByName();
+    if (error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
+    // Some servers say so of what doesn't exist.
+    const auto attributes = attributesAtPath(path, LIBSSH2_SFTP_STAT);
+    if (!attributes && attributes.error().isNotFound()) return ItemsByName();
+    return fail(error);
+  }
+
+  ItemsByName items;
+  std::string buffer(32'768, '\0');
+  for (;;) {
+    LIBSSH2_SFTP_ATTRIBUTES attributes{};
+    const int size = ::libssh2_sftp_readdir_ex(directory.get(), buffer.data(), buffer.size(), nullptr, 0, &attributes);
+    if (size < 0) return fail(lastError(fmt::format("sftp readdir({})", path)));
+    if (size == 0) return items;
+    const std::string name = buffer.substr(0, static_cast<size_t>(size));
+    if (name == "." || name == ".." || !isUTF8(name)) continue;
+    if ((attributes.flags & LIBSSH2_SFTP_ATTR_PERMISSIONS) && LIBSSH2_SFTP_S_ISLNK(attributes.permissions)) {
+      const auto target = attributesAtPath(stringByAppendingPathComponent(path, name), LIBSSH2_SFTP_STAT);
+      if (target && isDirectory(*target)) attributes = *target;
+    }
+    items[name] = TRY(itemWithAttributes(name, attributes));
+  }
+}
+
+Result<> SFTPServerImpl::createDirectory(const std::string& path) {
+  if (!path.starts_with('/'))
+    return fail(errorDomain, -1, "can't create directory (doesn't begin with a slash): " + path);
+  const auto make = [&] { return ::libssh2_sftp_mkdir_ex(sftp_, path.c_str(), length(path), 0777) == 0; };
+  if (make()) return {};
+  // Servers differ in what they say of existing directories and of missing parents.
+  Error error = lastError(fmt::format("sftp mkdir({})", path));
+  auto existing = attributesAtPath(path, LIBSSH2_SFTP_STAT);
+  if (!existing && existing.error().isNotFound() && path != "/") {
+    TRY(createDirectory(stringByDeletingLastPathComponent(path)));
+    if (make()) return {};
+    error = lastError(fmt::format("sftp mkdir({})", path));
+    existing = attributesAtPath(path, LIBSSH2_SFTP_STAT);  // somebody else was faster
+  }
+  if (!existing) return fail(error);
+  if (!isDirectory(*existing)) return fail(errorDomain, -1, path + " already exists and is not a directory");
+  return {};
+}
+
+Result<SFTPServerImpl::Handle> SFTPServerImpl::openForReading(const std::string& path) {
+  Handle file = open(path, LIBSSH2_FXF_READ, LIBSSH2_SFTP_OPENFILE);
+  if (file) return file;
+  const Error error = lastError(fmt::format("sftp open({}) for reading", path));
+  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return fail(errorDomain, -2, path + " not found");
+  // Some servers say these of what doesn't exist.
+  if (error.code() == LIBSSH2_FX_PERMISSION_DENIED || error.code() == LIBSSH2_FX_FAILURE)
+    TRY(attributesAtPath(path, LIBSSH2_SFTP_STAT));
+  return fail(error);
+}
+
+Result<uint64_t> SFTPServerImpl::lengthOfFile(const Handle& file, const std::string& path) {
+  LIBSSH2_SFTP_ATTRIBUTES attributes{};
+  if (::libssh2_sftp_fstat_ex(file.get(), &attributes, 0) != 0)
+    return fail(lastError(fmt::format("sftp fstat({})", path)));
+  const Item item = TRY(itemWithAttributes({}, attributes));
+  if (item.isDirectory) return fail(errorDomain, -1, fmt::format("failed to read {} because it's a directory", path));
+  return item.fileSize;
+}
+
+Result<Bytes> SFTPServerImpl::contentsOfFileAtPath(const std::string& path) {
+  const Handle file = TRY(openForReading(path));
+  Bytes contents(TRY(lengthOfFile(file, path)));
+  TRY(read(file, path, 0, contents));
+  return contents;
+}
+
+Result<uint64_t> SFTPServerImpl::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
+                                                     ByteSpan buffer) {
+  const Handle file = TRY(openForReading(path));
+  if (!range) range = ByteRange {
+      0, TRY(lengthOfFile(file, path))
+    };
+  if (buffer.size() < range->length) return fail(errorDomain, -1, "buffer smaller than requested range length");
+  TRY(read(file, path, range->location, buffer.first(range->length)));
+  return range->length;
+}
+
+Result<> SFTPServerImpl::read(const Handle& file, const std::string& path, uint64_t location, ByteSpan into) {
+  ::libssh2_sftp_seek64(file.get(), location);
+  for (size_t done = 0; done < into.size();) {
+    const size_t rest = into.size() - done;
+    const size_t room = std::clamp(rest / 4, std::min(rest, kPacketSize), kReadSize);  // no more than is wanted
+    const ssize_t count = ::libssh2_sftp_read(file.get(), reinterpret_cast<char*>(into.data() + done), room);
+    if (count < 0) return fail(lastError(fmt::format("sftp read({})", path)));
+    if (count == 0)
+      return fail(errorDomain, -1,
+                  fmt::format("requested bytes at {} length {} but got {} bytes", location, into.size(), done));
+    done += static_cast<size_t>(count);
+  }
+  return {};
+}
+
+Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd) {
+  Handle file = open(path, LIBSSH2_FXF_WRITE | LIBSSH2_FXF_CREAT | LIBSSH2_FXF_TRUNC, LIBSSH2_SFTP_OPENFILE);
+  if (!file) return fail(lastError(fmt::format("sftp create({}) for writing", path)));
+
+  const HTTPThrottle throttle = (dtd ? dtd->dataTransferDelegateHTTPThrottle() : std::nullopt).value_or(HTTPThrottle());
+  const size_t pieceSize = throttle.bytesPerSecond() ? throttle.bytesPerSecond() / 10 : kWriteSize;
+  ConnectionSleeper sleeper;
+  sleeper.sleepWithBytesTransmittedThisTime(0, throttle);
+  while (!contents.empty()) {
+    const ByteView piece = contents.first(std::min(contents.size(), pieceSize));
+    // Some of what was not yet accepted is on its way already: the next call must go on right after the accepted bytes.
+    const ssize_t count = ::libssh2_sftp_write(file.get(), reinterpret_cast<const char*>(piece.data()), piece.size());
+    if (count < 0) return fail(lastError(fmt::format("sftp write({})", path)));
+    if (count == 0) return fail(errorDomain, -1, fmt::format("sftp write({}): the server takes no more bytes", path));
+    contents = contents.subspan(static_cast<size_t>(count));
+    if (dtd) TRY(dtd->dataTransferDidUploadBytes(static_cast<uint64_t>(count)));
+    sleeper.sleepWithBytesTransmittedThisTime(static_cast<uint64_t>(count), throttle);
+  }
+
+  // Once the file is in place it counts as stored, whatever happens to the server's power.
+  if (::libssh2_sftp_fsync(file.get()) != 0) {
+    const Error error = lastError(fmt::format("sftp fsync({})", path));
+    if (error.code() != LIBSSH2_FX_OP_UNSUPPORTED) return fail(error);
+  }
+  if (::libssh2_sftp_close_handle(file.release()) != 0) return fail(lastError(fmt::format("sftp close({})", path)));
+  return {};
+}
+
+Result<> SFTPServerImpl::renameItemAtPath(const std::string& path, const std::string& toPath) {
+  constexpr long kFlags = LIBSSH2_SFTP_RENAME_OVERWRITE | LIBSSH2_SFTP_RENAME_ATOMIC | LIBSSH2_SFTP_RENAME_NATIVE;
+  if (::libssh2_sftp_rename_ex(sftp_, path.c_str(), length(path), toPath.c_str(), length(toPath), kFlags) == 0)
+    return {};
+  return fail(lastError(fmt::format("sftp rename({}, {})", path, toPath)));
+}
+
+Result<> SFTPServerImpl::removeFileAtPath(const std::string& path) {
+  if (::libssh2_sftp_unlink_ex(sftp_, path.c_str(), length(path)) == 0) return {};
+  const Error error = lastError(fmt::format("sftp unlink({})", path));
+  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return {};
+  return fail(error);
+}
+
+Result<> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
+  if (::libssh2_sftp_rmdir_ex(sftp_, path.c_str(), length(path)) == 0) return {};
+  const Error error = lastError(fmt::format("sftp rmdir({})", path));
+  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return {};
+  return fail(error);
+}
+
+}  // namespace kiv

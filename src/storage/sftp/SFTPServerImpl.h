@@ -1,0 +1,91 @@
+#pragma once
+
+#include <libssh2_sftp.h>
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "core/http/DataTransferDelegate.h"
+#include "core/io/Descriptor.h"
+#include "storage/ItemFS.h"
+
+namespace kiv {
+
+// Where to connect to, and as whom. An empty text counts as absent.
+struct SFTPLogin {
+  std::string hostname;
+  int32_t port = 22;
+  std::string username;
+  std::optional<std::string> password;
+  std::optional<std::string> privateKeyPath;
+  std::optional<std::string> passphrase;  // of the private key
+  bool operator==(const SFTPLogin&) const = default;
+};
+
+// One authenticated connection to an SFTP server, for one thread at a time. It never reconnects: after a transient
+// error it is closed, and everything else fails at once.
+//
+// The first connection to a host name stores the fingerprint of the server's key; later ones refuse another key (-30).
+// Failures of the library and of the server carry "libssh2SessionError", and "libssh2SFTPError" when the server refused
+// a request, whose status is the code then.
+class SFTPServerImpl final {
+ public:
+  static constexpr std::string_view errorDomain = "SFTPServerErrorDomain";
+  static constexpr std::chrono::milliseconds kTimeout = std::chrono::minutes(5);
+
+  // To be called once, by main, before the first connection.
+  static Result<> initializeLibrary();
+
+  // Waits for the server no longer than the time-out, here and in each request. With updateFingerprint, whatever key
+  // the server has is the right one from now on.
+  static Result<std::unique_ptr<SFTPServerImpl>> connect(SFTPLogin login, bool updateFingerprint = false,
+                                                         std::chrono::milliseconds timeout = kTimeout);
+  ~SFTPServerImpl();  // doesn't wait for the server
+
+  const SFTPLogin& login() const { return login_; }
+  bool isOpen() const;  // as far as this side knows
+
+  // The server's absolute form of a path.
+  Result<std::string> realPathForPath(const std::string& path);
+  // A missing directory is empty. A link to a directory counts as one.
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path);
+  Result<Item> itemAtPath(const std::string& path);   // doesn't follow links; -2 when there is nothing
+  Result<> createDirectory(const std::string& path);  // with all that are missing above it
+
+  Result<Bytes> contentsOfFileAtPath(const std::string& path);
+  // Without a range, the whole file. It must fit into the buffer; answers its length.
+  Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer);
+  // In a directory that exists. After an error, part of the file may be there.
+  Result<> createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd);
+  Result<> renameItemAtPath(const std::string& path, const std::string& toPath);  // many servers replace no file
+  // Removing what is missing succeeds. A directory must be empty.
+  Result<> removeFileAtPath(const std::string& path);
+  Result<> removeDirectoryAtPath(const std::string& path);
+
+ private:
+  struct HandleCloser {
+    void operator()(LIBSSH2_SFTP_HANDLE* handle) const;
+  };
+  using Handle = std::unique_ptr<LIBSSH2_SFTP_HANDLE, HandleCloser>;
+
+  explicit SFTPServerImpl(SFTPLogin login) : login_(std::move(login)) {}
+  Result<> openSocket();
+  Result<> checkFingerprint(bool update);
+  Result<> authenticate();
+
+  Error lastError(std::string_view step);
+  Handle open(const std::string& path, unsigned long flags, int type);
+  Result<Handle> openForReading(const std::string& path);
+  Result<uint64_t> lengthOfFile(const Handle& file, const std::string& path);
+  Result<> read(const Handle& file, const std::string& path, uint64_t location, ByteSpan into);
+  Result<LIBSSH2_SFTP_ATTRIBUTES> attributesAtPath(const std::string& path, int statType);
+
+  const SFTPLogin login_;
+  Descriptor socket_;
+  LIBSSH2_SESSION* session_ = nullptr;
+  LIBSSH2_SFTP* sftp_ = nullptr;
+};
+
+}  // namespace kiv

@@ -1,0 +1,160 @@
+#include "storage/sftp/SFTPServerImpl.h"
+
+#include <gmock/gmock.h>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/TestRoot.h"
+#include "core/http/SimpleDTD.h"
+#include "storage/sftp/TestSFTPServer.h"
+
+// libssh2 1.10 loses a few bytes with each ECDSA key that it reads.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:CRYPTO_zalloc";
+}
+
+namespace kiv {
+namespace {
+
+using testing::HasSubstr;
+
+std::string outcome(const SFTPLogin& login) {
+  const auto server = SFTPServerImpl::connect(login);
+  return server ? "connected" : server.error().description();
+}
+
+TEST(SFTPServerImpl, LogsInWithKeys) {
+  TestSFTPServer server;
+  SFTPLogin login = server.login();
+  for (const std::string type : {"ed25519", "ecdsa"}) {
+    for (const std::string passphrase : {"", "secret"}) {
+      login.privateKeyPath = server.makeKey(type, passphrase);
+      login.passphrase = passphrase;
+      EXPECT_EQ(outcome(login), "connected") << type << passphrase;
+    }
+    login.passphrase = "wrong";
+    EXPECT_THAT(outcome(login), HasSubstr("userauth publickey: ")) << type;
+  }
+  login.passphrase = std::nullopt;
+  login.privateKeyPath = server.makeKey("rsa");
+  EXPECT_THAT(outcome(login), HasSubstr("use an Ed25519 or ECDSA key"));
+  login.privateKeyPath = "";
+  EXPECT_EQ(outcome(login), "SFTP: no password or private key path given");
+}
+
+TEST(SFTPServerImpl, LogsInWithAPassword) {
+  TestSFTPServer server;
+  if (!server.hasPasswordUser()) GTEST_SKIP() << "the server can't have a user of its own here";
+  SFTPLogin wrong = server.passwordLogin();
+  wrong.password = "wrong";
+  EXPECT_THAT(outcome(wrong), HasSubstr("ssh userauth password: "));
+  wrong.privateKeyPath = server.login().privateKeyPath;
+  EXPECT_EQ(outcome(wrong), "connected") << "the key is tried last";
+  server.set("PasswordAuthentication no");
+  EXPECT_EQ(outcome(server.passwordLogin()), "connected") << "keyboard-interactive";
+  server.set("PasswordAuthentication yes\nKbdInteractiveAuthentication no");
+  EXPECT_EQ(outcome(server.passwordLogin()), "connected");
+}
+
+TEST(SFTPServerImpl, RefusesAChangedHostKeyUntilItIsAccepted) {
+  TestSFTPServer server;
+  const SFTPLogin login = server.login();
+  EXPECT_EQ(outcome(login), "connected");
+  const std::string path = KivAgentConstants::shared().applicationSupportDir + "/sftp_fingerprints/" + login.hostname;
+  const Bytes first = contentsOfFile(path).value();
+  EXPECT_EQ(first.size(), 20);
+  EXPECT_EQ(outcome(login), "connected");
+
+  server.makeHostKey("ecdsa");
+  const auto refused = SFTPServerImpl::connect(login);
+  EXPECT_EQ(refused.error().code(), -30);
+  EXPECT_THAT(refused.error().description(),
+              testing::MatchesRegex("Fingerprint for " + login.hostname + " has changed from [0-9a-f]+ to [0-9a-f]+"));
+  EXPECT_EQ(contentsOfFile(path), first);
+  EXPECT_TRUE(SFTPServerImpl::connect(login, true));
+  EXPECT_EQ(outcome(login), "connected");
+
+  server.makeHostKey("rsa");
+  EXPECT_THAT(outcome(login), HasSubstr("give the server an Ed25519 or ECDSA key"));
+}
+
+TEST(SFTPServerImpl, SaysWhyItCantConnect) {
+  for (const std::string name : {"", ".", "..", "../../etc/x", "a/b"})
+    EXPECT_THAT(outcome({.hostname = name}), HasSubstr("invalid host name")) << name;
+  EXPECT_EQ(outcome({.hostname = "nowhere.invalid"}), "unable to resolve host nowhere.invalid");
+
+  Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(::bind(listener.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  ::getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  const SFTPLogin login{.hostname = "127.0.0.1", .port = ntohs(address.sin_port)};
+  const auto refused = SFTPServerImpl::connect(login);
+  EXPECT_EQ(refused.error().code(), -37);
+  EXPECT_TRUE(refused.error().isTransientError());
+
+  ASSERT_EQ(::listen(listener.get(), 1), 0);
+  std::jthread otherServer([&] {
+    const Descriptor client(::accept(listener.get(), nullptr, nullptr));
+    EXPECT_EQ(::write(client.get(), "\n", 1), 1);
+  });
+  const auto noSSH = SFTPServerImpl::connect(login);
+  ASSERT_FALSE(noSSH);
+  EXPECT_FALSE(noSSH.error().isNotFound()) << "nobody may conclude that an object is missing";
+  EXPECT_TRUE(noSSH.error().isTransientError()) << noSSH.error().description();
+}
+
+class ConnectedServer : public testing::Test {
+ protected:
+  std::string at(std::string_view name) const { return fmt::format("{}/{}", server_.files(), name); }
+  TestSFTPServer server_;
+  const std::unique_ptr<SFTPServerImpl> connection_ = SFTPServerImpl::connect(server_.login()).value();
+};
+
+TEST_F(ConnectedServer, ListsWhatThereIs) {
+  ASSERT_TRUE(connection_->createDirectory(at("a/directory")));
+  ASSERT_TRUE(connection_->createFile(bytesOf("four"), at("a/file"), nullptr));
+  std::filesystem::create_symlink("directory", at("a/link to directory"));
+  std::filesystem::create_symlink("nothing", at("a/link"));
+  std::ofstream(at("a/\xff")) << "a name that is not UTF-8";
+  const ItemsByName items = connection_->itemsByNameInDirectory(at("a")).value();
+  ASSERT_EQ(items.size(), 4);
+  EXPECT_TRUE(items.at("directory").isDirectory);
+  EXPECT_TRUE(items.at("link to directory").isDirectory);
+  EXPECT_FALSE(items.at("link").isDirectory);
+  EXPECT_EQ(items.at("file").fileSize, 4);
+  EXPECT_LT(now() - items.at("file").fileLastModified.value(), std::chrono::minutes(1));
+
+  EXPECT_EQ(connection_->realPathForPath(at("a/../a/link to directory/")), at("a/directory"));
+  EXPECT_THAT(connection_->contentsOfFileAtPath(at("a")).error().description(), HasSubstr("because it's a directory"));
+  EXPECT_THAT(connection_->createDirectory(at("a/file")).error().description(), HasSubstr("is not a directory"));
+  EXPECT_FALSE(connection_->createDirectory(at("a/file/below")));
+  EXPECT_TRUE(connection_->createDirectory(at("a/link to directory"))) << "there is one already";
+  Bytes buffer(9);
+  const auto beyond = connection_->readContentsOfRange(ByteRange{1, 9}, at("a/file"), buffer);
+  EXPECT_EQ(beyond.error().description(), "requested bytes at 1 length 9 but got 3 bytes");
+}
+
+TEST_F(ConnectedServer, TellsUnreadableFromMissing) {
+  if (server_.login().username == "root") GTEST_SKIP() << "root reads everything";
+  ASSERT_TRUE(connection_->createDirectory(at("closed")));
+  ASSERT_TRUE(connection_->createFile(bytesOf("x"), at("secret"), nullptr));
+  for (const char* name : {"closed", "secret"}) std::filesystem::permissions(at(name), std::filesystem::perms::none);
+  EXPECT_EQ(connection_->itemsByNameInDirectory(at("closed")).error().code(), LIBSSH2_FX_PERMISSION_DENIED);
+  EXPECT_EQ(connection_->contentsOfFileAtPath(at("secret")).error().code(), LIBSSH2_FX_PERMISSION_DENIED);
+  EXPECT_TRUE(connection_->itemsByNameInDirectory(at("missing"))->empty());
+  std::filesystem::permissions(at("closed"), std::filesystem::perms::owner_all);  // so that it can be removed
+}
+
+TEST_F(ConnectedServer, KeepsTheTransferLimit) {
+  for (const auto& [size, kbps, milliseconds] : {std::tuple(300'000, 500, 600), std::tuple(5'000, 10, 500)}) {
+    SimpleDTD dtd(nullptr, HTTPThrottle{2, static_cast<uint64_t>(kbps)});
+    const auto begin = std::chrono::steady_clock::now();
+    ASSERT_TRUE(connection_->createFile(Bytes(static_cast<size_t>(size)), at("file"), &dtd));
+    const auto spent = std::chrono::steady_clock::now() - begin;
+    EXPECT_GE(spent, std::chrono::milliseconds(milliseconds));
+    EXPECT_LT(spent, std::chrono::milliseconds(8 * milliseconds));
+  }
+}
+
+}  // namespace
+}  // namespace kiv

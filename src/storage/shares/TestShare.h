@@ -1,0 +1,65 @@
+#pragma once
+
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "core/io/Files.h"
+#include "platform/ShareMounter.h"
+#include "platform/Task.h"
+
+namespace kiv {
+
+// A file server with one share, for tests: a disk image, which is mounted in the share's stead. Everything but the
+// mount itself is real. Mounts are seen by the test program alone, and end with it.
+class TestShare final : public ShareMounter {
+ public:
+  TestShare() {
+    static const bool isAlone =
+        ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+    std::ofstream(image_).close();
+    std::filesystem::resize_file(image_, 2L << 30);  // sparse
+    const std::string place = directory_ + "/try";
+    std::filesystem::create_directory(place);
+    isPossible = isAlone && run("mkfs.ext4", {"-q", image_}) && mount({.password = password}, place) &&
+                 std::filesystem::remove(place + "/lost+found") && unmount(place, false);
+    mountCount = 0;
+  }
+  ~TestShare() override { std::filesystem::remove_all(directory_); }
+
+  Result<> mount(const NetworkShare& share, const std::string& mountPoint) override {
+    if (isDown) return fail(errorDomain, 32, "could not connect");
+    if (share.password != password) return fail(kPosixErrorDomain, kAuthenticationError, "Permission denied");
+    if (!run("mount", {"-o", "loop", image_, mountPoint})) return fail(errorDomain, 1, "can't mount the image");
+    ++mountCount;
+    return {};
+  }
+  // As when the server closes the connection, and the mount with it.
+  static void takeAway(const std::string& mountPoint) { ::umount2(mountPoint.c_str(), MNT_DETACH); }
+
+  // For mount points. A link in their path would not be in the mount table.
+  const std::string& directory() const { return directory_; }
+
+  static constexpr const char* kImpossible = "no right to mount disk images";
+  bool isPossible = false;
+  std::string password = "secret";
+  std::atomic<bool> isDown = false;
+  std::atomic<int> mountCount = 0;
+
+ private:
+  static bool run(const std::string& program, std::vector<std::string> args) {
+    args.insert(args.begin(), program);
+    Task task("/usr/bin/env", std::move(args));
+    return task.execute() && task.exitCode() == 0;
+  }
+
+  const std::string directory_ =
+      createUniqueTempDirectory((std::filesystem::temp_directory_path() / "kivshareXXXXXX").string()).value();
+  const std::string image_ = directory_ + "/image";
+};
+
+}  // namespace kiv

@@ -1,0 +1,130 @@
+#include "storage/shares/UNCItemFS.h"
+
+#include <fmt/format.h>
+
+#include "core/base/Text.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+UNCItemFS::UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string tempRelativePath)
+    : volume_(std::move(volume)),
+      tempDir_(tempRelativePath.empty() ? ""
+                                        : stringByAppendingPathComponent(volume_->mountPoint(), tempRelativePath)) {}
+
+Result<std::string> UNCItemFS::localPath(const std::string& path) const {
+  const std::string& uncPath = volume_->uncPath();
+  if (path != uncPath && !path.starts_with(slashed(uncPath)))
+    return fail(errorDomain(), -1, fmt::format("unexpected path requested for UNC volume {}: {}", uncPath, path));
+  const std::string relativePath = path.substr(uncPath.size());
+  TRY(StorageLocationFS::checkRelativePath(relativePath));
+  return stringByAppendingPathComponent(volume_->mountPoint(), relativePath);
+}
+
+// They know the device that they write to, and each mount is another.
+Result<std::shared_ptr<LocalItemFS>> UNCItemFS::mountedFiles() {
+  const uint64_t generation = volume_->mountGeneration();
+  {
+    const std::lock_guard lock(mutex_);
+    if (files_ && mountGeneration_ == generation) return files_;
+  }
+  auto files = std::make_shared<LocalItemFS>(volume_->mountPoint(), tempDir_);
+  TRY(volume_->checkMounted());  // or the device would be the local disk
+  const std::lock_guard lock(mutex_);
+  mountGeneration_ = generation;
+  return files_ = std::move(files);
+}
+
+template <class Operation>
+auto UNCItemFS::perform(const std::string& path, Operation operation)
+    -> std::invoke_result_t<Operation&, LocalItemFS&, const std::string&> {
+  using Answer = std::invoke_result_t<Operation&, LocalItemFS&, const std::string&>;
+  const std::string local = TRY(localPath(path));
+  auto answer = volume_->perform([&]() -> Answer {
+    const auto files = TRY(mountedFiles());
+    return operation(*files, local);
+  });
+  if (!answer && answer.error().isNotFound()) return fail(UNCVolume::errorDomain, -2, path + " not found");
+  return answer;
+}
+
+// --- Objects ---
+
+Result<ItemsByName> UNCItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                                      OpDelegate* opDelegate) {
+  return perform(path, [&](LocalItemFS& files, const std::string& local) {
+    return files.itemsByNameInDirectory(local, includeDeletedItems, opDelegate);
+  });
+}
+
+Result<Item> UNCItemFS::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
+  return perform(path,
+                 [&](LocalItemFS& files, const std::string& local) { return files.itemAtPath(local, opDelegate); });
+}
+
+Result<Bytes> UNCItemFS::contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
+                                              DataTransferDelegate* dtd, OpDelegate* opDelegate) {
+  return perform(path, [&](LocalItemFS& files, const std::string& local) {
+    return files.contentsOfFileAtPath(local, refreshItemIdCacheIfNotFound, dtd, opDelegate);
+  });
+}
+
+Result<uint64_t> UNCItemFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
+                                                ByteSpan buffer, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
+  return perform(path, [&](LocalItemFS& files, const std::string& local) {
+    return files.readContentsOfRange(range, local, buffer, dtd, opDelegate);
+  });
+}
+
+Result<Item> UNCItemFS::createFile(ByteView contents, const std::string& path,
+                                   const std::optional<std::string>& storageClass, std::optional<Date> lockUntil,
+                                   DataTransferDelegate* dtd, OpDelegate* opDelegate) {
+  return perform(path, [&](LocalItemFS& files, const std::string& local) {
+    return files.createFile(contents, local, storageClass, lockUntil, dtd, opDelegate);
+  });
+}
+
+Result<> UNCItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
+                                     OpDelegate* opDelegate) {
+  return perform(path, [&](LocalItemFS& files, const std::string& local) {
+    return files.removeFileAtPath(local, versionIds, opDelegate);
+  });
+}
+
+Result<> UNCItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
+  return perform(path, [&](LocalItemFS& files, const std::string& local) {
+    return files.removeDirectoryAtPath(local, opDelegate);
+  });
+}
+
+Result<uint64_t> UNCItemFS::freeBytesAtPath(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.freeBytesAtPath(local); });
+}
+
+// --- A user's own files ---
+
+Result<std::vector<std::string>> UNCItemFS::itemNamesInDirectory(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.itemNamesInDirectory(local); });
+}
+
+Result<FileStatus> UNCItemFS::lstatPath(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.lstatPath(local); });
+}
+
+Result<std::optional<std::string>> UNCItemFS::aclTextForPath(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.aclTextForPath(local); });
+}
+
+Result<XattrSet> UNCItemFS::xattrSetForPath(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.xattrSetForPath(local); });
+}
+
+Result<std::string> UNCItemFS::readlinkAtPath(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.readlinkAtPath(local); });
+}
+
+Result<std::unique_ptr<InputStream>> UNCItemFS::openPath(const std::string& path) {
+  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.openPath(local); });
+}
+
+}  // namespace kiv

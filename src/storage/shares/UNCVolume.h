@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <type_traits>
+
+#include "platform/ShareMounter.h"
+
+namespace kiv {
+
+// One network share, at a mount point of its own. It belongs to the UNCVolumeFactory, which lends it out: whoever holds
+// it may use the files below the mount point, through perform(). Any thread.
+class UNCVolume final {
+ public:
+  static constexpr std::string_view errorDomain = ShareMounter::errorDomain;
+  static constexpr int64_t kLostConnection = -55;
+
+  UNCVolume(std::string uncPath, std::string mountPoint, ShareMounter& mounter)
+      : uncPath_(std::move(uncPath)), mountPoint_(std::move(mountPoint)), mounter_(mounter) {}
+  ~UNCVolume();
+
+  const std::string& uncPath() const { return uncPath_; }
+  const std::string& mountPoint() const { return mountPoint_; }
+  uint64_t mountGeneration() const { return mountGeneration_; }  // another one after each time that it was mounted
+
+  // Without its share, the mount point is an empty directory of the local disk. Then this fails with -35.
+  Result<> checkMounted() const;
+
+  // Runs a step, a function () -> Result<T>. When that finds the connection lost, it is made again and the step
+  // repeated, twice at most; after that the error is kLostConnection.
+  template <class Step>
+  std::invoke_result_t<Step&> perform(Step step) {
+    for (int attempt = 1;; ++attempt) {
+      const uint64_t generation = mountGeneration_;
+      auto result = step();
+      if (result) return result;
+      if (auto again = reconnectAfter(result.error(), attempt, generation); !again) return fail(again.error());
+    }
+  }
+
+  // For the factory. Who begins to use the share brings the login, since it may have changed.
+  Result<> beginUse(const NetworkShare& share);
+  void endUse();
+  void unmountIfIdleFor(std::chrono::nanoseconds time);
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  Result<> reconnectAfter(const Error& error, int attempt, uint64_t generation);
+  bool isLostConnection(const Error& error) const;
+  Result<> mount();
+  void unmount(bool force);  // a failure is logged: the next user finds it mounted
+
+  const std::string uncPath_, mountPoint_;
+  ShareMounter& mounter_;
+  std::atomic<uint64_t> mountGeneration_ = 0;
+  std::atomic<int> userCount_ = 0;
+  std::atomic<Clock::time_point> lastUse_ = Clock::now();
+
+  std::mutex mutex_;    // held while the share is mounted or unmounted, since others must wait for that
+  NetworkShare share_;  // guarded by it
+};
+
+}  // namespace kiv

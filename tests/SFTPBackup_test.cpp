@@ -1,0 +1,64 @@
+// A whole backup to an SFTP server, and back, while connections break.
+#include "TestRuns.h"
+#include "backupset/read/BackupRecordReader.h"
+#include "core/crypto/Random.h"
+#include "kivagent/restore/RestoreJob.h"
+#include "storage/sftp/SFTPLocations.h"
+#include "storage/sftp/TestSFTPServer.h"
+
+namespace kiv {
+namespace {
+
+struct LastActivity final : JobHost {
+  void activityDidChange(const Activity& changed) override { activity = changed; }
+  Activity activity;
+};
+
+TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
+  TestSFTPServer server;
+  SFTPServerFactory servers;
+  TestRuns runs;
+  registerSFTPLocations(runs.registry, servers);
+  const SFTPLogin login = server.loginAsSelf();
+  runs.storageLocation.providerType = "sftp";
+  runs.storageLocation.hostname = login.hostname;
+  runs.storageLocation.port = login.port;
+  runs.storageLocation.username = login.username;
+  runs.storageLocation.privateKeyPath = login.privateKeyPath;
+  runs.storageLocation.path = std::filesystem::path(runs.setDirectory()).parent_path();
+
+  for (const size_t size : {10, 5'000, 20'000'000})
+    ASSERT_TRUE(
+        writeCopyAtomically(fmt::format("{}/{}", runs.source(), size), dataWithRandomBytesOfLength(size), 0644));
+  server.piecesUntilCut = 200;
+  const Activity backup = runs.run();
+  EXPECT_FALSE(backup.aborted) << backup.abortReason.value_or("");
+  EXPECT_EQ(backup.errorCount, 0);
+  EXPECT_GT(server.piecesUntilCut, 1'000'000) << "no connection broke";
+  EXPECT_EQ(runs.check(), "");
+
+  const auto slfs = StorageLocationFS::open(runs.storageLocation, runs.storage(), nullptr).value();
+  const BackupRecordReader reader(slfs, runs.plan.planUUID, nullptr);
+  const std::string restored = server.files() + "/restored";
+  const StorageServices storage = runs.storage();
+  RecordsInUse recordsInUse;
+  LastActivity last;
+  server.piecesUntilCut = 60;
+  RestoreJob(
+      RestoreRequest{.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = runs.plan.planUUID},
+                     .storageLocation = runs.storageLocation,
+                     .backupRecord = reader.latestCompleteBackupRecordForBackupFolderUUID("FOLDER", nullptr).value(),
+                     .selectedRelativePaths = {"/"},
+                     .destinationParams = {{"path", restored}},
+                     .requestor = {::geteuid(), ::getegid()}},
+      {storage, recordsInUse}, last)
+      .run();
+  EXPECT_EQ(last.activity.errorCount, 0);
+  EXPECT_GT(server.piecesUntilCut, 1'000'000) << "no connection broke";
+  Task diff("/usr/bin/diff", {"-r", runs.source(), restored});
+  ASSERT_TRUE(diff.execute());
+  EXPECT_EQ(diff.exitCode(), 0) << textOf(diff.stdoutData()) << textOf(diff.stderrData());
+}
+
+}  // namespace
+}  // namespace kiv

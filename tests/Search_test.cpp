@@ -1,0 +1,64 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "TestRuns.h"
+#include "kivagent/restore/SearchJob.h"
+
+namespace kiv {
+namespace {
+
+SearchJob::Results resultsOf(SearchJob& job) {
+  SearchJob::Results all{};
+  while (!all.searchIsComplete) {
+    auto [results, searchIsComplete] = job.popResults();
+    all.searchIsComplete = searchIsComplete;
+    std::ranges::move(results, std::back_inserter(all.results));
+    std::this_thread::yield();
+  }
+  return all;
+}
+
+TEST(Search, FindsFilesInEveryBackupOfEveryPlan) {
+  TestRuns plain, encrypted("secret");
+  for (TestRuns* runs : {&plain, &encrypted}) {
+    std::filesystem::create_directories(runs->source() + "/Reports");
+    std::ofstream(runs->source() + "/Reports/a report.txt") << "content";
+    ASSERT_EQ(runs->run().errorCount, 0);
+  }
+  std::ofstream(plain.source() + "/new") << "content";
+  ASSERT_EQ(plain.run().errorCount, 0);
+
+  BackupPlan neverRan = plain.plan, withoutLocation = plain.plan;
+  neverRan.planUUID = "11234567-89AB-CDEF-0123-456789ABCDEF";
+  withoutLocation.storageLocationDbId = -1;
+  const auto locationWithDbId = [&](int64_t dbId) -> Result<StorageLocation> {
+    for (const TestRuns* runs : {&plain, &encrypted})
+      if (runs->storageLocation.dbId == dbId) return runs->storageLocation;
+    return fail("Test", -2, "no such location");
+  };
+  SearchJob job({plain.plan, encrypted.plan, neverRan, withoutLocation}, "report", locationWithDbId, plain.storage());
+  std::multiset<std::string> found;
+  for (const SearchResult& result : resultsOf(job).results)
+    found.insert(result.error ? result.error->description()
+                              : fmt::format("{} {}", result.storageLocationDbId == plain.storageLocation.dbId ? 1 : 2,
+                                            result.relativePath));
+  EXPECT_THAT(found,
+              testing::ElementsAre("1 /Reports", "1 /Reports", "1 /Reports/a report.txt", "1 /Reports/a report.txt",
+                                   "2 /Reports", "2 /Reports/a report.txt", "no such location"));
+
+  SearchJob stopped(
+      {plain.plan}, "report",
+      [&](int64_t dbId) {
+        stopped.cancel();
+        return locationWithDbId(dbId);
+      },
+      plain.storage());
+  const auto results = resultsOf(stopped).results;
+  ASSERT_EQ(results.size(), 1);
+  EXPECT_EQ(results[0].error->code(), -7);
+}
+
+}  // namespace
+}  // namespace kiv

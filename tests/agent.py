@@ -1,0 +1,302 @@
+#!/usr/bin/python3
+"""Starts real agents and uses them as clients do:  agent.py PATH-OF-KivAgent [TEST...]"""
+import filecmp
+import json
+import os
+import pathlib
+import signal
+import socket
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+import unittest
+import uuid
+
+from agentapi import SHARED_SECRET, Agent, AgentError
+from backupset import BackupSet
+
+PROGRAM = ""
+DEADLINE = 60  # seconds
+DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"]
+
+
+def free_port():
+    with socket.socket() as taken:
+        taken.bind(("127.0.0.1", 0))
+        return taken.getsockname()[1]
+
+
+def wait_for(condition, what):
+    end = time.monotonic() + DEADLINE
+    while time.monotonic() < end:
+        result = condition()
+        if result:
+            return result
+        time.sleep(0.05)
+    raise AssertionError(f"waited in vain for {what}")
+
+
+class AgentTest(unittest.TestCase):
+    def setUp(self):
+        directory = tempfile.TemporaryDirectory(prefix="kivagent")
+        self.addCleanup(directory.cleanup)
+        self.directory = pathlib.Path(directory.name).resolve()
+        self.ports = free_port(), free_port()
+        self.process = None
+        self.source, self.store = self.directory / "source", self.directory / "store"
+        self.source.mkdir()
+        self.store.mkdir()
+        self.addCleanup(self.end)
+        self.start()
+
+    # --- The agent ---
+
+    def start(self):
+        environment = os.environ | {"KIV_ROOT": str(self.directory / "root"), "KIV_API_PORT": str(self.ports[0]),
+                                    "KIV_PUSH_PORT": str(self.ports[1])}
+        self.process = subprocess.Popen([PROGRAM], env=environment)
+        self.agent = wait_for(self.log_in, "the agent to answer")
+
+    def log_in(self, password=None):
+        self.assertIsNone(self.process.poll(), "the agent has ended")
+        try:
+            agent = Agent(self.directory / "root", *self.ports, password=password)
+            agent.post("/api/v1/login")
+            return agent
+        except OSError:
+            return None
+
+    def end(self, with_signal=signal.SIGTERM):
+        if self.process.poll() is None:
+            self.process.send_signal(with_signal)
+        return self.process.wait(20)
+
+    # --- What a person does ---
+
+    def make_files(self, count=20, folder=None):
+        for number in range(count):
+            path = (folder or self.source) / f"Ordner {number % 7}" / f"Fünf {number}.txt"
+            path.parent.mkdir(parents=True, exist_ok=True)
+            path.write_bytes(f"{number}\n".encode() * (number + 1))
+
+    def add_location(self):
+        return self.agent.post("/api/v1/addFolderStorageLocation", path=str(self.store), name="Store")
+
+    def add_plan(self, password=None, folder=None, schedule=None, **fields):
+        fields = {"threadCount": 4, "cpuUsage": 100, "retainAll": True} | fields
+        if password:
+            fields["encryptionPassword"] = password
+        return self.agent.put("/api/v1/backups", active=True, name="Plan", storageLocationId=self.add_location()["id"],
+                              isEncrypted=bool(password), scheduleJSON=schedule or {"type": "Manual"},
+                              backupFolderPlansByUUID={str(uuid.uuid4()).upper(): {"localPath": str(folder or self.source)}},
+                              **fields)
+
+    def start_backup(self, plan):
+        self.agent.post("/api/v1/backups/start", backupPlanId=plan["id"], validate=False, applyRetentionRulesOnly=False,
+                        cleanupOnly=False)
+
+    def activities(self, plan=None):
+        activities = self.agent.get("/api/v1/activities/all")
+        return [each for each in activities if not plan or each.get("backupPlanDbId") == plan["id"]]
+
+    def wait_for_end(self, activity_uuid):
+        def ended():
+            return next((each for each in self.activities() if each["uuid"] == activity_uuid and "finishedTime" in each), None)
+        return wait_for(ended, "the end of an activity")
+
+    def wait_for_backup(self, plan, number=1):
+        """The number of activities that the plan must have by then, of which the newest ends well."""
+        wait_for(lambda: len(self.activities(plan)) >= number, "the start of a backup")
+        activity = self.wait_for_end(self.activities(plan)[0]["uuid"])
+        self.assertFalse(activity.get("aborted"), activity)
+        self.assertEqual(activity["errorCount"], 0, activity)
+        return activity
+
+    def back_up(self, plan):
+        number = len(self.activities(plan))
+        self.start_backup(plan)
+        return self.wait_for_backup(plan, number + 1)
+
+    def newest_record(self, plan, password=None):
+        folder = next(iter(plan["backupFolderPlansByUUID"]))
+        parameters = {"encryptionPassword": password} if password else {}
+        return self.agent.post("/api/v1/backupRecords", storageLocationId=plan["storageLocationId"],
+                               planUUID=plan["planUUID"], backupFolderUUID=folder, limit=1, **parameters)["backupRecords"][0]
+
+    def restore(self, plan, destination, path="/", password=None):
+        parameters = {"encryptionPassword": password} if password else {}
+        activity = self.agent.post(
+            "/api/v2/restore", storageLocationId=plan["storageLocationId"], planUUID=plan["planUUID"],
+            backupRecordRelativePath=self.newest_record(plan, password)["relativePath"], selectedRelativePaths=[path],
+            destinationParams={"path": str(destination), "restoreOption": "folder"}, overwriteExistingFiles=False,
+            **parameters)
+        ended = self.wait_for_end(activity["uuid"])
+        self.assertEqual((ended["errorCount"], bool(ended.get("aborted"))), (0, False), ended)
+
+    def assert_same_tree(self, a, b):
+        def below(root):
+            return sorted(str(path.relative_to(root)) for path in root.rglob("*"))
+        self.assertEqual(below(a), below(b))
+        files = [path for path in below(a) if (a / path).is_file()]
+        self.assertEqual(filecmp.cmpfiles(a, b, files, shallow=False)[1:], ([], []))
+
+    def assert_stored(self, plan, source=None, password=None):
+        """By a reader that shares nothing with the agent."""
+        backup_set = BackupSet(self.store / plan["planUUID"], password)
+        record = backup_set.newest_complete_record()
+        self.assertEqual(list(backup_set.compare(record["node"], str(source or self.source))), [])
+
+    def assert_refused(self, code, call, *arguments, **parameters):
+        with self.assertRaises(AgentError) as refused:
+            call(*arguments, **parameters)
+        self.assertEqual(refused.exception.code, code, refused.exception)
+
+    # --- Tests ---
+
+    def test_backup_and_restore(self):
+        self.make_files()
+        heard = []
+        channel = self.agent.push()
+        listener = threading.Thread(target=lambda: heard.extend(channel))
+        listener.start()
+        plan = self.add_plan()
+        self.back_up(plan)
+        self.assert_stored(plan)
+        self.restore(plan, self.directory / "restored")
+        self.assert_same_tree(self.source, self.directory / "restored")
+        self.restore(plan, self.directory / "one.txt", "/Ordner 3/Fünf 3.txt")
+        self.assertEqual((self.directory / "one.txt").read_bytes(), b"3\n" * 4)
+
+        begin = time.monotonic()
+        self.assertEqual(self.end(), 0)
+        self.assertLess(time.monotonic() - begin, 10)
+        listener.join(5)
+        self.assertNotEqual(channel.closed, (1001, "authentication required"))
+        channel.close()
+        commands = {each["command"] for each in heard}
+        self.assertLessEqual({"kivServerStorageLocationWasAdded", "kivServerBackupPlanWasAdded", "kivServerActivityDidUpdate",
+                              "kivServerBackupRecordWasCreated"}, commands)
+
+    def test_encrypted_backup(self):
+        self.make_files()
+        self.assert_refused(-1, self.agent.put, "/api/v1/backups", active=True, isEncrypted=True,
+                            storageLocationId=self.add_location()["id"])
+        plan = self.add_plan("old secret")
+        self.assertTrue((self.store / plan["planUUID"] / "encryptedkeyset.dat").exists())
+        self.back_up(plan)
+        self.agent.post("/api/v1/backups/setEncryptionPassword", backupPlanId=plan["id"], encryptionPassword="new secret")
+        (self.source / "more").write_text("more")
+        self.back_up(plan)
+        self.assert_stored(plan, password="new secret")
+        self.restore(plan, self.directory / "restored")
+        self.assert_same_tree(self.source, self.directory / "restored")
+
+        # Without the plan only the password opens the set.
+        self.agent.delete(f"/api/v1/backups/{plan['id']}")
+        for password in ("old secret", None):
+            self.assert_refused(-46, self.newest_record, plan, password)
+        self.restore(plan, self.directory / "again", password="new secret")
+        self.assert_same_tree(self.source, self.directory / "again")
+        logs = "".join(path.read_text(errors="replace") for path in (self.directory / "root").rglob("*.log"))
+        self.assertNotIn("secret\"", logs)
+        self.assertNotIn("old secret", logs)
+
+    def test_refuses_who_does_not_know_the_key(self):
+        self.assert_refused(-46, Agent(self.directory / "root", *self.ports, password="lanterns").post, "/api/v1/login")
+        late = self.log_in()
+        late.clock_error = -400
+        self.assert_refused(-46, late.post, "/api/v1/login")
+        with self.assertRaises(ConnectionRefusedError):
+            late.push()
+        body = bytearray(self.agent.encrypt(b"{}"))
+        headers = self.agent.signed_headers(bytes(body)) | {"X-Kiv-Shared-Secret": SHARED_SECRET}
+        body[-1] ^= 1
+        self.assertEqual(self.agent.send("POST", "/api/v1/login", bytes(body), headers)[0], 500)
+        body[-1] ^= 1
+        self.assertEqual(self.agent.send("POST", "/api/v1/login", bytes(body), headers)[0], 200)
+        self.assertIn(b"-12", self.agent.send("POST", "/api/v1/login", bytes(body),
+                                              headers | {"X-Kiv-Shared-Secret": "0" * 64})[2])
+
+        with self.agent.push(DEADLINE) as channel:
+            self.agent.post("/api/v1/settings/setAppPassword", newPassword="another")
+            list(channel)
+            self.assertEqual(channel.closed, (1001, "authentication required"))
+        self.assert_refused(-46, self.agent.post, "/api/v1/login")
+        self.assertFalse((self.directory / "root/Library/Application Support/KivAgent/clientkey").exists())
+        self.log_in("another").post("/api/v1/settings/setAppPassword", newPassword="")
+        self.assertIsNotNone(self.log_in())
+
+    def test_schedule(self):
+        """A plan whose hour came while there was no agent starts with the next one, once."""
+        self.make_files()
+        plan = self.add_plan(schedule={"type": "Hourly", "everyHours": 24, "minutesAfterHour": 0, "daysOfWeek": DAYS})
+        self.back_up(plan)
+        self.end()
+        lasts = next((self.directory / "root").rglob(f"lasts/{plan['id']}.json"))
+        values = json.loads(lasts.read_text())
+        values["lastSessionEndDate"] -= 2 * 86400
+        lasts.write_text(json.dumps(values))
+        self.start()
+        self.wait_for_backup(plan, 2)
+        time.sleep(1)
+        self.assertEqual(len(self.activities(plan)), 2)
+
+    def test_pause_and_two_plans_at_once(self):
+        self.make_files()
+        other = self.directory / "other"
+        self.make_files(30, other)
+        plans = [self.add_plan(), self.add_plan(folder=other)]
+        until = int(time.time()) + 3600
+        self.agent.post("/api/v1/backups/pauseAll", resumeDate=until)
+        self.assertEqual(self.agent.get("/api/v1/resumeDate"), {"resumeDate": until})
+        for plan in plans:
+            self.start_backup(plan)
+            self.start_backup(plan)  # does nothing
+        wait_for(lambda: all(self.activities(plan) and "pauseReason" in self.activities(plan)[0] for plan in plans),
+                 "both backups to pause")
+        self.agent.post("/api/v1/backups/resumeAll")
+        for plan, source in zip(plans, (self.source, other)):
+            self.wait_for_backup(plan)
+            self.assert_stored(plan, source)
+            self.assertEqual(len(self.activities(plan)), 1)
+
+    def test_interrupted_backups_start_again(self):
+        """After a kill, after the end of the agent, and not after a stop by the user."""
+        self.make_files(1500)
+        slow = {"threadCount": 1, "cpuUsage": 25}
+        plan = self.add_plan("secret", **slow)
+        for number, end in enumerate((signal.SIGKILL, signal.SIGTERM), 1):
+            if number == 1:
+                self.start_backup(plan)
+            wait_for(lambda: self.activities(plan)[0].get("countOfFiles", 0) > 100 or
+                     "finishedTime" in self.activities(plan)[0], "some progress")
+            self.assertNotIn("finishedTime", self.activities(plan)[0], "too fast to be interrupted")
+            self.end(end)
+            self.start()
+            wait_for(lambda: len(self.activities(plan)) == number + 1, "the backup to start again")
+            cut_off = self.activities(plan)[1]
+            self.assertEqual((cut_off["aborted"], cut_off["abortReason"]), (True, "Agent restarted"))
+        self.wait_for_backup(plan, 3)
+        self.assert_stored(plan, password="secret")
+
+        (self.source / "new").write_text("new")
+        self.start_backup(plan)
+        wait_for(lambda: len(self.activities(plan)) == 4, "the start")
+        self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
+        self.wait_for_end(self.activities(plan)[0]["uuid"])
+        self.end()
+        self.start()
+        self.assertEqual(len(self.activities(plan)), 4)
+
+    def test_one_agent_per_root(self):
+        environment = os.environ | {"KIV_ROOT": str(self.directory / "root")}
+        second = subprocess.run([PROGRAM], env=environment, capture_output=True, timeout=DEADLINE)
+        self.assertEqual(second.returncode, 1)
+        self.assertIn(b"Another KivAgent", second.stderr)
+
+
+if __name__ == "__main__":
+    PROGRAM = sys.argv.pop(1)
+    unittest.main()
