@@ -267,11 +267,9 @@ class AgentTest(unittest.TestCase):
         self.make_files(1500)
         slow = {"threadCount": 1, "cpuUsage": 25}
         plan = self.add_plan("secret", **slow)
+        self.start_backup(plan)
         for number, end in enumerate((signal.SIGKILL, signal.SIGTERM), 1):
-            if number == 1:
-                self.start_backup(plan)
-            wait_for(lambda: self.activities(plan)[0].get("countOfFiles", 0) > 100 or
-                     "finishedTime" in self.activities(plan)[0], "some progress")
+            wait_for(lambda: self.activities(plan) and self.activities(plan)[0]["countOfFiles"] > 100, "some progress")
             self.assertNotIn("finishedTime", self.activities(plan)[0], "too fast to be interrupted")
             self.end(end)
             self.start()

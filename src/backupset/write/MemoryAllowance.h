@@ -47,7 +47,7 @@ class MemoryAllowance final {
   void packIsStored(uint64_t bytes) { giveBack(packBytes_, bytes); }
 
  private:
-  static constexpr uint64_t kMostBytes = 160'000'000, kMostPackBytes = 80'000'000;
+  static constexpr uint64_t kMostBytes = 240'000'000, kMostPackBytes = 80'000'000;
 
   void giveBack(uint64_t& held, uint64_t bytes) {
     {
