@@ -74,14 +74,14 @@ Result<> BackupSetCopier::copyFiles(const StorageLocationFS& from, const Storage
       LOG_DEBUG("already copied: {}", path);
       return {};
     }
-    auto read = from.contentsOfFileAtRelativePath(path, nullptr, &job_);
-    if (!read && read.error().isNotFound()) {
+    const auto contents = from.contentsOfFileAtRelativePath(path, nullptr, &job_);
+    if (!contents && contents.error().isNotFound()) {
       job_.log.writeLine(path + " was deleted meanwhile");
       return {};
     }
-    const Bytes contents = TRY(std::move(read));
-    TRY(to.createFile(contents, path, {}, {}, nullptr, &job_));
-    bytes_ += contents.size();
+    if (!contents) return fail(contents.error());
+    TRY(to.createFile(*contents, path, {}, {}, nullptr, &job_));
+    bytes_ += contents->size();
     ++files_;
     return {};
   });
