@@ -9,6 +9,7 @@
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/TestRoot.h"
 #include "kivagent/restore/RestoreJob.h"
+#include "kivagent/volumes/TestBtrfs.h"
 #include "platform/FileACL.h"
 #include "storage/local/LocalItemFS.h"
 
@@ -28,6 +29,30 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
     fs::create_directories(root_ + "/location");
   }
   ~RestoreSet() override { fs::remove_all(root_); }
+
+  void makeSource() {
+    fs::create_directories(source_ + "/directory/empty");
+    const auto write = [&](const std::string& name, size_t length) {
+      std::string text(length, '\0');
+      for (size_t i = 0; i < length; ++i) text[i] = static_cast<char>(i % 251 * (i / 1000));
+      std::ofstream(source_ + "/" + name) << text;
+    };
+    write("nothing", 0);
+    write("directory/" + std::string(255, 'x'), 10);
+    for (int i = 0; i < 100; ++i) write(fmt::format("directory/{}", i), static_cast<size_t>(i) * 100);
+    write("large", 20'000'000);
+    fs::create_hard_link(source_ + "/large", source_ + "/directory/other name");
+    fs::create_symlink("nothing", source_ + "/link");
+    ::setxattr((source_ + "/nothing").c_str(), "user.test", "value", 5, 0);
+    ASSERT_TRUE(
+        FileACL::writeACLText("user::rwx\nuser:4321:r-x\ngroup::r-x\nmask::r-x\nother::---\ndefault:user::rwx\n"
+                              "default:user:4321:rwx\ndefault:group::r-x\ndefault:mask::rwx\ndefault:other::---\n",
+                              source_ + "/directory"));
+    if (::geteuid() == 0) {
+      ::chown((source_ + "/nothing").c_str(), 4321, 4322);
+      ::chmod((source_ + "/nothing").c_str(), 06755);
+    }
+  }
 
   static std::string python(const std::string& arguments) {
     const auto script = fs::path(__FILE__).parent_path() / "backupset.py";
@@ -61,6 +86,7 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
   void activityDidChange(const Activity& activity) override { last_ = activity; }
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override { return location; }
 
+  const TestBtrfs disk_;  // before there are threads
   const std::string root_ = kTestRoot.directory + "/restoreset", uuid_ = "01234567-89AB-CDEF-0123-456789ABCDEF";
   const std::string set_ = root_ + "/location/" + uuid_, source_ = root_ + "/source";
   ItemFSRegistry registry_;
@@ -72,28 +98,7 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
 };
 
 TEST_F(RestoreSet, GivesBackWhatWasBackedUp) {
-  fs::create_directories(source_ + "/directory/empty");
-  const auto write = [&](const std::string& name, size_t length) {
-    std::string text(length, '\0');
-    for (size_t i = 0; i < length; ++i) text[i] = static_cast<char>(i % 251 * (i / 1000));
-    std::ofstream(source_ + "/" + name) << text;
-  };
-  write("nothing", 0);
-  write("directory/" + std::string(255, 'x'), 10);
-  for (int i = 0; i < 100; ++i) write(fmt::format("directory/{}", i), static_cast<size_t>(i) * 100);
-  write("large", 20'000'000);
-  fs::create_hard_link(source_ + "/large", source_ + "/directory/other name");
-  fs::create_symlink("nothing", source_ + "/link");
-  ::setxattr((source_ + "/nothing").c_str(), "user.test", "value", 5, 0);
-  ASSERT_TRUE(
-      FileACL::writeACLText("user::rwx\nuser:4321:r-x\ngroup::r-x\nmask::r-x\nother::---\ndefault:user::rwx\n"
-                            "default:user:4321:rwx\ndefault:group::r-x\ndefault:mask::rwx\ndefault:other::---\n",
-                            source_ + "/directory"));
-  if (::geteuid() == 0) {
-    ::chown((source_ + "/nothing").c_str(), 4321, 4322);
-    ::chmod((source_ + "/nothing").c_str(), 06755);
-  }
-
+  makeSource();
   for (const std::optional<std::string>& password :
        {std::optional<std::string>(), std::optional<std::string>("secret")}) {
     const std::string option = password ? " --password " + *password : "";
@@ -110,6 +115,25 @@ TEST_F(RestoreSet, GivesBackWhatWasBackedUp) {
     }
     EXPECT_TRUE(fs::equivalent(root_ + "/restored/large", root_ + "/restored/directory/other name"));
   }
+}
+
+// On btrfs, with a directory in which its files can't be linked.
+TEST_F(RestoreSet, GivesBackWhatWasBackedUpWithoutHardLinks) {
+  if (!disk_.isPossible) GTEST_SKIP() << TestBtrfs::kImpossible;
+  makeSource();
+  python(fmt::format("write {} {}", set_, source_));
+  const std::string restored = disk_.mountPoint + "/restored", mounted = disk_.mountPoint + "/mounted";
+  fs::create_directories(restored + "/directory");
+  fs::create_directory(mounted);
+  ASSERT_EQ(::mount(mounted.c_str(), (restored + "/directory").c_str(), nullptr, MS_BIND, nullptr), 0);
+  auto request = this->request({});
+  ASSERT_TRUE(request) << request.error().description();
+  request->destinationParams["path"] = restored;
+  RestoreJob(*std::move(request), {storage_, recordsInUse_}, *this).run();
+  EXPECT_EQ(last_.errorCount, 0);
+  EXPECT_EQ(python(fmt::format("compare {} {}", set_, restored)), "");
+  EXPECT_FALSE(fs::equivalent(restored + "/large", restored + "/directory/other name"));
+  ::umount2((restored + "/directory").c_str(), MNT_DETACH);
 }
 
 }  // namespace
