@@ -13,11 +13,8 @@ constexpr std::chrono::milliseconds kFirstCheckpoint{1};
 
 class InterruptedRun : public testing::Test {
  protected:
-  InterruptedRun() { runs_.emplace("geheim"); }
-
-  // New contents for small and large packs. What only the earlier ones had is removed with their record.
+  // New contents for small and large packs.
   void changeSource(TestRuns& runs) {
-    runs.plan.retainAll = false;
     ++version_;
     for (const char* directory : {"a", "b/c"}) {
       std::filesystem::create_directories(fmt::format("{}/{}", runs.source(), directory));
@@ -38,20 +35,21 @@ class InterruptedRun : public testing::Test {
     int end = 0;
     for (bool wasInterrupted = true; wasInterrupted; ++end) {
       SCOPED_TRACE(end);
-      TestRuns& runs = runs_.emplace("geheim");
+      // The keys come first of all. Later on they would only cost time.
+      const std::string password = end < 6 ? "geheim" : "";
+      TestRuns runs(password);
       wasInterrupted = false;
       for (int run = 0; run < 2; ++run) {
         changeSource(runs);
         wasInterrupted |= interrupt(runs, end);
         expectCleanRun(runs);
       }
-      EXPECT_EQ(runs.check("geheim"), "");
+      EXPECT_EQ(runs.check(password), "");
       if (HasFailure()) return;
     }
     EXPECT_GT(end, 15) << "moments";
   }
 
-  std::optional<TestRuns> runs_;
   int version_ = 0;
 };
 
@@ -90,10 +88,11 @@ TEST_F(InterruptedRun, Stopped) {
 }
 
 TEST_F(InterruptedRun, Paused) {
+  TestRuns runs;
   for (int run = 0; run < 2; ++run) {
-    changeSource(*runs_);
-    const auto runner = runs_->makeRun(RunRequest::kBackup, kFirstCheckpoint);
-    runs_->moment = [&] { runner->setManualResumeDate(now() + std::chrono::hours(1)); };
+    changeSource(runs);
+    const auto runner = runs.makeRun(RunRequest::kBackup, kFirstCheckpoint);
+    runs.moment = [&] { runner->setManualResumeDate(now() + std::chrono::hours(1)); };
     int pauses = 0;
     std::jthread resuming([&](const std::stop_token& stop) {
       for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(2))) {
@@ -103,14 +102,14 @@ TEST_F(InterruptedRun, Paused) {
       }
     });
     runner->start();
-    const Activity activity = runs_->waitForEnd();
+    const Activity activity = runs.waitForEnd();
     EXPECT_FALSE(activity.aborted) << activity.abortReason.value_or("");
     EXPECT_EQ(activity.errorCount, 0u);
     resuming.request_stop();
     resuming.join();
     EXPECT_GT(pauses, 5);
-    runs_->moment = nullptr;
-    EXPECT_EQ(runs_->check("geheim"), "");
+    runs.moment = nullptr;
+    EXPECT_EQ(runs.check(), "");
   }
 }
 

@@ -112,6 +112,14 @@ TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {
   damageRecord();
   EXPECT_EQ(runs_.run().errorCount, 0u);
   EXPECT_THAT(runs_.records(), SizeIs(2));
+
+  // A new index does without it as well, and so does retention.
+  fs::remove_all(indexDirectory());
+  runs_.plan.retainAll = false;
+  write("new");
+  EXPECT_EQ(runs_.run().errorCount, 0u);
+  EXPECT_TRUE(lasts().lastDBRebuildSucceeded);
+  EXPECT_EQ(lasts().lastRetentionOutcome, "applied");
 }
 
 // A storage location that can lock, for the length of one run.

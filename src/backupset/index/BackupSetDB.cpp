@@ -94,6 +94,8 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
     TRY(upgradeSchema(*database, storageLocationProviderType));
     // 64 MB: the inner pages of an index of ten million blobs, and all that one transaction changes.
     TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA cache_size = -65536"); }));
+    // 256 MB: moving the log into the file waits for the disk, and everybody else for that.
+    TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA wal_autocheckpoint = 65536"); }));
     return database;
   };
 

@@ -305,8 +305,9 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   const auto start = DBLStats::start();
   auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
   stats_.recordBucket(DBLStats::kBackupRecordRead, start);
-  // Without a password none could be read.
-  if (!record && record.error().code() == KeySet::kWrongPassword) return fail(record.error());
+  // Without a password none can be read, and one that went since the listing is no record any more.
+  if (!record && (record.error().code() == KeySet::kWrongPassword || record.error().isNotFound()))
+    return fail(record.error());
 
   const auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
   if (inserted) return true;
