@@ -223,9 +223,13 @@ Error SFTPServerImpl::lastError(std::string_view step) {
         .with("libssh2SFTPError", static_cast<int64_t>(status));
   }
   // Everywhere else -2 says that an object is missing, which a broken connection does not tell.
-  const Error error = Error(errorDomain, session == LIBSSH2_ERROR_BANNER_RECV ? -1 : session,
-                            fmt::format("{}: {}", step, session == LIBSSH2_ERROR_TIMEOUT ? "timeout" : text))
-                          .with("libssh2SessionError", session);
+  Error error = Error(errorDomain, session == LIBSSH2_ERROR_BANNER_RECV ? -1 : session,
+                      fmt::format("{}: {}", step, session == LIBSSH2_ERROR_TIMEOUT ? "timeout" : text))
+                    .with("libssh2SessionError", session);
+  // The library has many names for a line that breaks during the login. Some say that the login was refused.
+  if (session != LIBSSH2_ERROR_KEX_FAILURE && !error.isTransientError() && !isOpen())
+    error = Error(errorDomain, LIBSSH2_ERROR_SOCKET_DISCONNECT, error.description())
+                .with("libssh2SessionError", LIBSSH2_ERROR_SOCKET_DISCONNECT);
   // What follows, the closing of handles for one, would wait for the server again.
   if (error.isTransientError()) ::shutdown(socket_.get(), SHUT_RDWR);
   return error;

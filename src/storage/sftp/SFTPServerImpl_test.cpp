@@ -103,6 +103,24 @@ TEST(SFTPServerImpl, SaysWhyItCantConnect) {
   EXPECT_TRUE(noSSH.error().isTransientError()) << noSSH.error().description();
 }
 
+// Wherever that is, trying again may help.
+TEST(SFTPServerImpl, ALineThatBreaksDuringTheLoginIsNoRefusal) {
+  for (const bool usesPassword : {false, true}) {
+    TestSFTPServer server;
+    if (usesPassword && !server.hasPasswordUser()) break;
+    for (int pieces = 0;; ++pieces) {
+      server.piecesUntilCut = pieces;
+      const auto connected = SFTPServerImpl::connect(usesPassword ? server.passwordLogin() : server.login());
+      if (connected) {
+        EXPECT_GT(pieces, 5);
+        break;
+      }
+      EXPECT_TRUE(connected.error().isTransientError()) << pieces << ": " << connected.error().description();
+      ASSERT_LT(pieces, 100);
+    }
+  }
+}
+
 class ConnectedServer : public testing::Test {
  protected:
   std::string at(std::string_view name) const { return fmt::format("{}/{}", server_.files(), name); }
