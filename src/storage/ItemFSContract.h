@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <poll.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -209,6 +210,7 @@ TEST_P(ItemFSContract, ServesManyThreads) {
 }
 
 TEST_P(ItemFSContract, LeavesNoPartialObjectOfAKilledWriter) {
+  int stuck = 0;
   for (int round = 0; round < 10; round++) {
     int started[2];
     ASSERT_EQ(::pipe(started), 0);
@@ -221,6 +223,15 @@ TEST_P(ItemFSContract, LeavesNoPartialObjectOfAKilledWriter) {
       }
     }
     ::close(started[1]);
+    // Places with threads of their own may leave the child a lock that nobody opens there. Then it is made anew.
+    if (pollfd ready{started[0], POLLIN, 0}; ::poll(&ready, 1, 20'000) == 0) {
+      ::kill(writer, SIGKILL);
+      ::waitpid(writer, nullptr, 0);
+      ::close(started[0]);
+      ASSERT_LT(++stuck, 10);
+      --round;
+      continue;
+    }
     char byte;
     EXPECT_EQ(::read(started[0], &byte, 1), 1) << "the first write failed";
     ::close(started[0]);
