@@ -52,8 +52,7 @@ class Index {
       for (; next_ < kBlobsThere; ++next_) {
         const auto pack = next_ / kBlobsInPack + 1;
         if (next_ % kBlobsInPack == 0)
-          TRY(
-              db.execute("INSERT INTO pack_files (id, relative_dir_id, filename, storage_class, committed, length) "
+          TRY(db.execute("INSERT INTO pack_files (id, relative_dir_id, filename, storage_class, committed, length) "
                          "VALUES (?, 1, ?, 'STANDARD', 1, 40000000)",
                          pack, std::to_string(pack)));
         TRY(db.execute(

@@ -53,11 +53,10 @@ class Comparison final {
         for (size_t i = 0; i < files; ++i)
           check(fs.contentsOfFileAtPath(path(i), true, nullptr, nullptr) == contents, "read");
       });
-      fmt::print(
-          "{:3} files of {:7.1f} KB, {:3} ms round trip: write {:6.2f} s, sftp {:6.2f} s, ratio {:5.2f}; "
-          "read {:6.2f} s, sftp {:6.2f} s, ratio {:5.2f}\n",
-          files, static_cast<double>(size) / 1e3, server_.delay.load().count() / 500, ourPut, theirPut,
-          theirPut / ourPut, ourGet, theirGet, theirGet / ourGet);
+      fmt::print("{:3} files of {:7.1f} KB, {:3} ms round trip: write {:6.2f} s, sftp {:6.2f} s, ratio {:5.2f}; "
+                 "read {:6.2f} s, sftp {:6.2f} s, ratio {:5.2f}\n",
+                 files, static_cast<double>(size) / 1e3, server_.delay.load().count() / 500, ourPut, theirPut,
+                 theirPut / ourPut, ourGet, theirGet, theirGet / ourGet);
       for (const std::string& made : {theirs, ours + "/ours", directory_ + "/back"}) std::filesystem::remove_all(made);
     }
     std::filesystem::remove_all(local);

@@ -15,19 +15,18 @@
 namespace kiv {
 namespace {
 
-constexpr std::string_view kUsage =
-    "usage: kivc <command> [options]\n"
-    "\tkivc setAppPassword\n"
-    "\tkivc listBackupPlans\n"
-    "\tkivc stats\n"
-    "\tkivc cacheUsage [--json] [--send=<emailAddress>]\n"
-    "\tkivc latestBackupActivityLog <backupPlanUUID>\n"
-    "\tkivc latestBackupActivityJSON <backupPlanUUID>\n"
-    "\tkivc startBackupPlan  <backupPlanUUID>\n"
-    "\tkivc stopBackupPlan  <backupPlanUUID>\n"
-    "\tkivc pauseBackups <minutes>\n"
-    "\tkivc resumeBackups\n"
-    "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
+constexpr std::string_view kUsage = "usage: kivc <command> [options]\n"
+                                    "\tkivc setAppPassword\n"
+                                    "\tkivc listBackupPlans\n"
+                                    "\tkivc stats\n"
+                                    "\tkivc cacheUsage [--json] [--send=<emailAddress>]\n"
+                                    "\tkivc latestBackupActivityLog <backupPlanUUID>\n"
+                                    "\tkivc latestBackupActivityJSON <backupPlanUUID>\n"
+                                    "\tkivc startBackupPlan  <backupPlanUUID>\n"
+                                    "\tkivc stopBackupPlan  <backupPlanUUID>\n"
+                                    "\tkivc pauseBackups <minutes>\n"
+                                    "\tkivc resumeBackups\n"
+                                    "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
 
 std::unexpected<Error> failed(std::string description, int64_t code = -1) {
   return fail(Kivc::errorDomain, code, std::move(description));
@@ -159,10 +158,8 @@ Result<std::string> Kivc::printCacheUsage() {
 }
 
 Result<std::string> Kivc::printBackupPlanActivityLog() {
-  const std::string uuid = TRY(activity())
-  .uuid;
-  return TRY(TRY(api())->activityLogForUUID(uuid))
-  +'\n';
+  const std::string uuid = TRY(activity()).uuid;
+  return TRY(TRY(api())->activityLogForUUID(uuid)) + '\n';
 }
 
 Result<std::string> Kivc::printBackupPlanActivityJSON() {

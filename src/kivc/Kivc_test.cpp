@@ -58,19 +58,18 @@ class KivcTest : public testing::Test {
 };
 
 TEST_F(KivcTest, PrintsAndAnswersAsItsManualSays) {
-  const std::string usage =
-      "usage: kivc <command> [options]\n"
-      "\tkivc setAppPassword\n"
-      "\tkivc listBackupPlans\n"
-      "\tkivc stats\n"
-      "\tkivc cacheUsage [--json] [--send=<emailAddress>]\n"
-      "\tkivc latestBackupActivityLog <backupPlanUUID>\n"
-      "\tkivc latestBackupActivityJSON <backupPlanUUID>\n"
-      "\tkivc startBackupPlan  <backupPlanUUID>\n"
-      "\tkivc stopBackupPlan  <backupPlanUUID>\n"
-      "\tkivc pauseBackups <minutes>\n"
-      "\tkivc resumeBackups\n"
-      "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
+  const std::string usage = "usage: kivc <command> [options]\n"
+                            "\tkivc setAppPassword\n"
+                            "\tkivc listBackupPlans\n"
+                            "\tkivc stats\n"
+                            "\tkivc cacheUsage [--json] [--send=<emailAddress>]\n"
+                            "\tkivc latestBackupActivityLog <backupPlanUUID>\n"
+                            "\tkivc latestBackupActivityJSON <backupPlanUUID>\n"
+                            "\tkivc startBackupPlan  <backupPlanUUID>\n"
+                            "\tkivc stopBackupPlan  <backupPlanUUID>\n"
+                            "\tkivc pauseBackups <minutes>\n"
+                            "\tkivc resumeBackups\n"
+                            "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
   const struct {
     std::vector<std::string> args;
     Outcome outcome;

@@ -230,9 +230,8 @@ std::string databaseDetails(const Json& set) {
     lines += fmt::format("    backupset.db per-table sizes unavailable: {}\n", *error);
   if (isTrue(set, "dbBusy")) lines += "    backupset.db was busy; database figures skipped\n";
   if (isTrue(set, "dbNotInitialized"))
-    lines +=
-        "    backupset.db isn't loaded yet (no 'initialized' row); database figures skipped, treepacks not "
-        "classified\n";
+    lines += "    backupset.db isn't loaded yet (no 'initialized' row); database figures skipped, treepacks not "
+             "classified\n";
   if (const auto error = json::text(set, "dbError")) lines += fmt::format("    backupset.db error: {}\n", *error);
   return lines;
 }

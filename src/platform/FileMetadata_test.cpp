@@ -94,16 +94,15 @@ TEST_F(XattrSetTest, ReadsThoseOfAFile) {
 TEST_F(XattrSetTest, StoredForm) {
   using namespace std::string_literals;
   const std::string none = "XAttrSetV002\0\0\0\0\0\0\0\0"s;
-  const std::string two =
-      "XAttrSetV002"
-      "\0\0\0\0\0\0\0\x02"
-      "\x01\0\0\0\0\0\0\0\x01"
-      "a"
-      "\0\0\0\0\0\0\0\0"
-      "\x01\0\0\0\0\0\0\0\x02"
-      "\xc3\xa9"
-      "\0\0\0\0\0\0\0\x03"
-      "\0\x01\xff"s;
+  const std::string two = "XAttrSetV002"
+                          "\0\0\0\0\0\0\0\x02"
+                          "\x01\0\0\0\0\0\0\0\x01"
+                          "a"
+                          "\0\0\0\0\0\0\0\0"
+                          "\x01\0\0\0\0\0\0\0\x02"
+                          "\xc3\xa9"
+                          "\0\0\0\0\0\0\0\x03"
+                          "\0\x01\xff"s;
   EXPECT_EQ(textOf(XattrSet().toData()), none);
   const auto set = XattrSet::fromData(bytesOf(two + "ignored"));
   ASSERT_TRUE(set);

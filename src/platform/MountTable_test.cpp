@@ -27,20 +27,19 @@ class MountTableTest : public testing::Test {
 
 TEST_F(MountTableTest, ReadsWhatIsMounted) {
   std::ofstream(files_.fstab) << "/dev/no1 /hidden\\040disk ext4 defaults,x-gvfs-hide 0 2\n";
-  const auto all = read(
-      "1 0 0:1 / / rw - rootfs rootfs rw\n"
-      "27 1 0:31 /@ / rw,relatime shared:1 master:2 - btrfs /dev/no0 rw,subvol=/@\n"
-      "28 27 0:21 / /proc rw - proc proc rw\n"
-      "29 27 8:1 / /a\\040b\\134c ro,noatime - ext4 /dev/no1 rw\n"
-      "30 27 0:40 / /share rw - cifs //server/a\\040share ro,vers=3.0\n"
-      "31 27 0:41 / /home/me/key rw - fuse.sshfs me@host: rw,user_id=1000,group_id=1000\n"
-      "32 27 0:42 / /docker/merged rw - overlay overlay rw\n"
-      "33 27 8:2 / /boot/efi rw - vfat /dev/no2 rw\n"
-      "34 27 8:3 / /hidden\\040disk rw - ext4 /dev/no3 rw\n"
-      "35 27 8:4 / /under rw - ext4 /dev/no4 rw\n"
-      "36 35 0:43 / /under rw - tmpfs tmpfs rw\n"
-      "37 27 7:0 / /snap rw - squashfs /dev/loop999 ro\n"
-      "a torn line\n");
+  const auto all = read("1 0 0:1 / / rw - rootfs rootfs rw\n"
+                        "27 1 0:31 /@ / rw,relatime shared:1 master:2 - btrfs /dev/no0 rw,subvol=/@\n"
+                        "28 27 0:21 / /proc rw - proc proc rw\n"
+                        "29 27 8:1 / /a\\040b\\134c ro,noatime - ext4 /dev/no1 rw\n"
+                        "30 27 0:40 / /share rw - cifs //server/a\\040share ro,vers=3.0\n"
+                        "31 27 0:41 / /home/me/key rw - fuse.sshfs me@host: rw,user_id=1000,group_id=1000\n"
+                        "32 27 0:42 / /docker/merged rw - overlay overlay rw\n"
+                        "33 27 8:2 / /boot/efi rw - vfat /dev/no2 rw\n"
+                        "34 27 8:3 / /hidden\\040disk rw - ext4 /dev/no3 rw\n"
+                        "35 27 8:4 / /under rw - ext4 /dev/no4 rw\n"
+                        "36 35 0:43 / /under rw - tmpfs tmpfs rw\n"
+                        "37 27 7:0 / /snap rw - squashfs /dev/loop999 ro\n"
+                        "a torn line\n");
   std::vector<std::string> points, hidden;
   for (const auto& mounted : all) (mounted.isHidden ? hidden : points).push_back(mounted.mountPoint);
   ASSERT_THAT(points, ElementsAre("/", "/a b\\c", "/share", "/home/me/key"));

@@ -28,12 +28,11 @@ TEST_F(NetworkStateTest, PrimaryInterfaceHasTheDefaultRouteOfLowestMetric) {
   EXPECT_EQ(none->primaryIPV4Name + none->primaryIPV6Name, "");
   EXPECT_FALSE(none->isWiFiActive());
 
-  write("route",
-        "Iface\tDestination\tGateway \tFlags\tRefCnt\tUse\tMetric\tMask\t\tMTU\tWindow\tIRTT\n"
-        "eth9\t0002A8C0\t00000000\t0001\t0\t0\t0\t00FFFFFF\t0\t0\t0\n"
-        "wlan0\t00000000\t0102A8C0\t0003\t0\t0\t600\t00000000\t0\t0\t0\n"
-        "eth0\t00000000\t0102A8C0\t0003\t0\t0\t100\t00000000\t0\t0\t0\n"
-        "tun0\t00000000\t0102A8C0\t0003\t0\t0\t0\t00000080\t0\t0\t0\n");
+  write("route", "Iface\tDestination\tGateway \tFlags\tRefCnt\tUse\tMetric\tMask\t\tMTU\tWindow\tIRTT\n"
+                 "eth9\t0002A8C0\t00000000\t0001\t0\t0\t0\t00FFFFFF\t0\t0\t0\n"
+                 "wlan0\t00000000\t0102A8C0\t0003\t0\t0\t600\t00000000\t0\t0\t0\n"
+                 "eth0\t00000000\t0102A8C0\t0003\t0\t0\t100\t00000000\t0\t0\t0\n"
+                 "tun0\t00000000\t0102A8C0\t0003\t0\t0\t0\t00000080\t0\t0\t0\n");
   const std::string any(32, '0');
   write("ipv6_route", "fe80" + any.substr(4) + " 40 " + any + " 00 " + any +
                           " 00000100 00000001 00000000 00000001 eth0\n" + any + " 00 " + any + " 00 " + any +
@@ -47,11 +46,10 @@ TEST_F(NetworkStateTest, PrimaryInterfaceHasTheDefaultRouteOfLowestMetric) {
 
 TEST_F(NetworkStateTest, ByteCountsOfAllInterfaces) {
   EXPECT_TRUE(NetworkState::networkBytes(tables_).error().isNotFound());
-  write("dev",
-        "Inter-|   Receive                                                |  Transmit\n"
-        " face |bytes    packets errs drop fifo frame compressed multicast|bytes    packets errs drop\n"
-        "    lo:    1000      10    0    0    0     0          0         0     1000      10    0    0\n"
-        "  eth0:5000000000   9    1    2    3     4          5         6     70      10    0    0\n");
+  write("dev", "Inter-|   Receive                                                |  Transmit\n"
+               " face |bytes    packets errs drop fifo frame compressed multicast|bytes    packets errs drop\n"
+               "    lo:    1000      10    0    0    0     0          0         0     1000      10    0    0\n"
+               "  eth0:5000000000   9    1    2    3     4          5         6     70      10    0    0\n");
   const auto bytes = NetworkState::networkBytes(tables_);
   ASSERT_TRUE(bytes);
   EXPECT_EQ(bytes->in, 5'000'001'000);

@@ -154,8 +154,7 @@ Result<int64_t> insertUncommittedPackFileWithRelativePath(Connection& db, const 
                                                           bool isLargePack, const std::string& storageClass) {
   const auto dirDbId =
       TRY(selectOrInsertDbIdForRelativeDirWithPath(db, stringByDeletingLastPathComponent(relativePath)));
-  TRY(
-      db.execute("INSERT INTO pack_files (relative_dir_id, filename, is_large_pack, storage_class, committed) "
+  TRY(db.execute("INSERT INTO pack_files (relative_dir_id, filename, is_large_pack, storage_class, committed) "
                  "VALUES (?, ?, ?, ?, 0)",
                  dirDbId, lastPathComponent(relativePath), isLargePack, storageClass));
   return db.lastInsertRowId();
@@ -240,11 +239,11 @@ Result<int64_t> insertValidUnpackedBlobWithBlobIdentifier(Connection& db, const 
 
 Result<int64_t> updateNewestValidUnpackedBlobWithBlobLoc(Connection& db, const BlobLoc& blobLoc, DBLStats* stats) {
   return DBLStats::measure(stats, DBLStats::kUnpackedBlobLookup, [&]() -> Result<int64_t> {
-    auto row = TRY(
-        db.query("SELECT ub.id, ub.stretch_encryption_key, ub.compression_type "
-                 "FROM unpacked_blobs ub, relative_dirs rd "
-                 "WHERE ub.relative_dir_id = rd.id AND rd.path = ? AND ub.filename = ? AND ub.valid = 1",
-                 stringByDeletingLastPathComponent(*blobLoc.relativePath), lastPathComponent(*blobLoc.relativePath)));
+    auto row = TRY(db.query("SELECT ub.id, ub.stretch_encryption_key, ub.compression_type "
+                            "FROM unpacked_blobs ub, relative_dirs rd "
+                            "WHERE ub.relative_dir_id = rd.id AND rd.path = ? AND ub.filename = ? AND ub.valid = 1",
+                            stringByDeletingLastPathComponent(*blobLoc.relativePath),
+                            lastPathComponent(*blobLoc.relativePath)));
     if (!TRY(row.next()))
       return fail(kBackupSetDBErrorDomain, -2,
                   fmt::format("unpacked blob {} not found in backup set db", *blobLoc.relativePath));

@@ -21,53 +21,48 @@ Result<std::vector<int64_t>> dbIds(Result<Statement> query) {
 
 Result<std::vector<std::string>> packFileRelativePathsForBackupRecordPackedBlobsWithLockedUntilBefore(
     Connection& db, Date lockedUntilBefore, int64_t backupRecordDbId) {
-  return paths(
-      db.query("SELECT DISTINCT rd.path, pf.filename "
-               "FROM backup_record_packed_blob_refs brpbr, packed_blobs pb, pack_files pf, relative_dirs rd "
-               "WHERE brpbr.referred_to_packed_blob_id = pb.id AND pb.pack_file_id = pf.id "
-               "AND pf.relative_dir_id = rd.id AND brpbr.backup_record_id = ? "
-               "AND (pf.locked_until IS NULL OR pf.locked_until < ?)",
-               backupRecordDbId, lockedUntilBefore));
+  return paths(db.query("SELECT DISTINCT rd.path, pf.filename "
+                        "FROM backup_record_packed_blob_refs brpbr, packed_blobs pb, pack_files pf, relative_dirs rd "
+                        "WHERE brpbr.referred_to_packed_blob_id = pb.id AND pb.pack_file_id = pf.id "
+                        "AND pf.relative_dir_id = rd.id AND brpbr.backup_record_id = ? "
+                        "AND (pf.locked_until IS NULL OR pf.locked_until < ?)",
+                        backupRecordDbId, lockedUntilBefore));
 }
 
 Result<std::vector<std::string>> relativePathsForBackupRecordUnpackedBlobsWithLockedUntilBefore(
     Connection& db, Date lockedUntilBefore, int64_t backupRecordDbId) {
-  return paths(
-      db.query("SELECT DISTINCT rd.path, ub.filename "
-               "FROM backup_record_unpacked_blob_refs brubr, unpacked_blobs ub, relative_dirs rd "
-               "WHERE brubr.referred_to_unpacked_blob_id = ub.id AND ub.relative_dir_id = rd.id "
-               "AND brubr.backup_record_id = ? AND (ub.locked_until IS NULL OR ub.locked_until < ?)",
-               backupRecordDbId, lockedUntilBefore));
+  return paths(db.query("SELECT DISTINCT rd.path, ub.filename "
+                        "FROM backup_record_unpacked_blob_refs brubr, unpacked_blobs ub, relative_dirs rd "
+                        "WHERE brubr.referred_to_unpacked_blob_id = ub.id AND ub.relative_dir_id = rd.id "
+                        "AND brubr.backup_record_id = ? AND (ub.locked_until IS NULL OR ub.locked_until < ?)",
+                        backupRecordDbId, lockedUntilBefore));
 }
 
 Result<std::vector<std::string>> packFileRelativePathsForPackedBlobsForTreeWithDbId(Connection& db, int64_t treeDbId,
                                                                                     Date lockedUntilBefore) {
-  return paths(
-      db.query("SELECT DISTINCT rd.path, pf.filename "
-               "FROM tree_packed_blob_refs tpbr, packed_blobs pb, pack_files pf, relative_dirs rd "
-               "WHERE tpbr.referring_tree_id = ? AND tpbr.referred_to_packed_blob_id = pb.id "
-               "AND pb.pack_file_id = pf.id AND pf.relative_dir_id = rd.id "
-               "AND (pf.locked_until IS NULL OR pf.locked_until < ?)",
-               treeDbId, lockedUntilBefore));
+  return paths(db.query("SELECT DISTINCT rd.path, pf.filename "
+                        "FROM tree_packed_blob_refs tpbr, packed_blobs pb, pack_files pf, relative_dirs rd "
+                        "WHERE tpbr.referring_tree_id = ? AND tpbr.referred_to_packed_blob_id = pb.id "
+                        "AND pb.pack_file_id = pf.id AND pf.relative_dir_id = rd.id "
+                        "AND (pf.locked_until IS NULL OR pf.locked_until < ?)",
+                        treeDbId, lockedUntilBefore));
 }
 
 Result<std::vector<std::string>> relativePathsForUnpackedBlobsForTreeWithDbId(Connection& db, int64_t treeDbId,
                                                                               Date lockedUntilBefore) {
-  return paths(
-      db.query("SELECT DISTINCT rd.path, ub.filename "
-               "FROM tree_unpacked_blob_refs tubr, unpacked_blobs ub, relative_dirs rd "
-               "WHERE tubr.referring_tree_id = ? AND tubr.referred_to_unpacked_blob_id = ub.id "
-               "AND ub.relative_dir_id = rd.id AND (ub.locked_until IS NULL OR ub.locked_until < ?)",
-               treeDbId, lockedUntilBefore));
+  return paths(db.query("SELECT DISTINCT rd.path, ub.filename "
+                        "FROM tree_unpacked_blob_refs tubr, unpacked_blobs ub, relative_dirs rd "
+                        "WHERE tubr.referring_tree_id = ? AND tubr.referred_to_unpacked_blob_id = ub.id "
+                        "AND ub.relative_dir_id = rd.id AND (ub.locked_until IS NULL OR ub.locked_until < ?)",
+                        treeDbId, lockedUntilBefore));
 }
 
 Result<std::optional<std::string>> packFileRelativePathForTreeWithDbId(Connection& db, int64_t treeDbId,
                                                                        Date lockedUntilBefore) {
-  auto packFile =
-      TRY(paths(db.query("SELECT rd.path, pf.filename FROM trees t, pack_files pf, relative_dirs rd "
-                         "WHERE t.id = ? AND t.pack_file_id = pf.id AND pf.relative_dir_id = rd.id "
-                         "AND (pf.locked_until IS NULL OR pf.locked_until < ?)",
-                         treeDbId, lockedUntilBefore)));
+  auto packFile = TRY(paths(db.query("SELECT rd.path, pf.filename FROM trees t, pack_files pf, relative_dirs rd "
+                                     "WHERE t.id = ? AND t.pack_file_id = pf.id AND pf.relative_dir_id = rd.id "
+                                     "AND (pf.locked_until IS NULL OR pf.locked_until < ?)",
+                                     treeDbId, lockedUntilBefore)));
   if (packFile.empty()) return std::nullopt;
   return std::move(packFile.front());
 }

@@ -9,10 +9,9 @@ namespace {
 Result<std::vector<std::string>> newestFirst(Connection& db, const std::string& backupFolderUUID,
                                              bool includeUnreadable, std::string_view condition,
                                              std::string_view limit = "") {
-  const auto sql = fmt::format(
-      "SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
-      "ORDER BY date_created DESC{}",
-      condition, includeUnreadable ? "" : " AND unreadable = 0", limit);
+  const auto sql = fmt::format("SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
+                               "ORDER BY date_created DESC{}",
+                               condition, includeUnreadable ? "" : " AND unreadable = 0", limit);
   return allRows(db.query(sql, backupFolderUUID), [](const Statement& row) { return row.text(0); });
 }
 
@@ -65,9 +64,8 @@ Result<uint64_t> countOfUnreadableBackupRecords(Connection& db) {
 }
 
 Result<uint64_t> totalStoredBytes(Connection& db) {
-  return number(db,
-                "SELECT ifnull((SELECT SUM(length) FROM pack_files), 0) + "
-                "ifnull((SELECT SUM(length) FROM unpacked_blobs), 0)");
+  return number(db, "SELECT ifnull((SELECT SUM(length) FROM pack_files), 0) + "
+                    "ifnull((SELECT SUM(length) FROM unpacked_blobs), 0)");
 }
 
 Result<uint64_t> totalStoredBytesForStorageClass(Connection& db, const std::string& storageClass) {
@@ -82,9 +80,8 @@ Result<BackupRecordTotals> backupRecordTotals(Connection& db) {
   totals.backupRecordCount = TRY(number(db, "SELECT COUNT(*) FROM backup_records"));
   totals.contents = BackupRecordTotals::Contents();
   // SQLite takes the other columns from the row with the maximum.
-  auto row =
-      TRY(db.query("SELECT contained_files_count, item_size, MAX(date_created) FROM backup_records "
-                   "WHERE is_complete = 1 AND unreadable = 0 GROUP BY backup_folder_uuid"));
+  auto row = TRY(db.query("SELECT contained_files_count, item_size, MAX(date_created) FROM backup_records "
+                          "WHERE is_complete = 1 AND unreadable = 0 GROUP BY backup_folder_uuid"));
   while (TRY(row.next())) {
     if (row.isNull(0) || row.isNull(1)) {
       totals.contents.reset();

@@ -11,10 +11,9 @@ using testing::IsEmpty;
 class RecordQueriesTest : public TestIndex {
  protected:
   void addRecords(const std::string& values) const {
-    execute(
-        "INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, unreadable, "
-        "contained_files_count, item_size) VALUES " +
-        values);
+    execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, unreadable, "
+            "contained_files_count, item_size) VALUES " +
+            values);
   }
 };
 
@@ -46,9 +45,8 @@ TEST_F(RecordQueriesTest, AddsUpTheNewestCompleteRecordOfEachFolder) {
   EXPECT_EQ(totals.backupRecordCount, 0);
   EXPECT_EQ(totals.contents->totalSize, 0);
 
-  addRecords(
-      "('f', '1', 1, 1, 0, NULL, NULL), ('f', '2', 2, 1, 0, 3, 30), ('f', '3', 3, 0, 0, 9, 90), "
-      "('f', '4', 4, 1, 1, NULL, NULL), ('g', '5', 1, 1, 0, 4, 40)");
+  addRecords("('f', '1', 1, 1, 0, NULL, NULL), ('f', '2', 2, 1, 0, 3, 30), ('f', '3', 3, 0, 0, 9, 90), "
+             "('f', '4', 4, 1, 1, NULL, NULL), ('g', '5', 1, 1, 0, 4, 40)");
   totals = db_->backupRecordTotals().value();
   EXPECT_EQ(totals.backupRecordCount, 5);
   EXPECT_EQ(totals.contents->containedFilesCount, 7);

@@ -103,8 +103,7 @@ Result<std::vector<UnreferencedFile>> unreferencedPackFilesWithIncludeUnknown(Co
 }
 
 Result<> deletePackFileWithRelativePath(Connection& db, const std::string& relativePath) {
-  TRY(
-      db.execute("DELETE FROM pack_files WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) "
+  TRY(db.execute("DELETE FROM pack_files WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) "
                  "AND filename = ?",
                  stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
   return {};
@@ -134,46 +133,41 @@ Result<> deleteUnpackedBlobWithRelativePath(Connection& db, const std::string& r
 
 Result<> setUncommittedInvalid(Connection& db) {
   // A tree can be stored before the blobs and trees that it refers to. No record refers to such a tree.
-  const auto trees =
-      TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id IN ("
-                     "WITH RECURSIVE lost(id) AS ("
-                     "SELECT t.id FROM pack_files pf CROSS JOIN trees t ON t.pack_file_id = pf.id "
-                     "WHERE pf.committed = 0 "
-                     "UNION SELECT refs.referring_tree_id FROM pack_files pf "
-                     "CROSS JOIN packed_blobs pb ON pb.pack_file_id = pf.id "
-                     "CROSS JOIN tree_packed_blob_refs refs ON refs.referred_to_packed_blob_id = pb.id "
-                     "WHERE pf.committed = 0 "
-                     "UNION SELECT refs.referring_tree_id FROM lost "
-                     "CROSS JOIN tree_tree_refs refs ON refs.referred_to_tree_id = lost.id) "
-                     "SELECT id FROM lost)"));
-  const auto blobs =
-      TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE valid = 1 AND pack_file_id IN "
-                     "(SELECT id FROM pack_files WHERE committed = 0)"));
+  const auto trees = TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id IN ("
+                                    "WITH RECURSIVE lost(id) AS ("
+                                    "SELECT t.id FROM pack_files pf CROSS JOIN trees t ON t.pack_file_id = pf.id "
+                                    "WHERE pf.committed = 0 "
+                                    "UNION SELECT refs.referring_tree_id FROM pack_files pf "
+                                    "CROSS JOIN packed_blobs pb ON pb.pack_file_id = pf.id "
+                                    "CROSS JOIN tree_packed_blob_refs refs ON refs.referred_to_packed_blob_id = pb.id "
+                                    "WHERE pf.committed = 0 "
+                                    "UNION SELECT refs.referring_tree_id FROM lost "
+                                    "CROSS JOIN tree_tree_refs refs ON refs.referred_to_tree_id = lost.id) "
+                                    "SELECT id FROM lost)"));
+  const auto blobs = TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE valid = 1 AND pack_file_id IN "
+                                    "(SELECT id FROM pack_files WHERE committed = 0)"));
   if (trees || blobs) LOG_INFO("an interrupted run left {} trees and {} packed blobs incomplete", trees, blobs);
   return {};
 }
 
 Result<UnknownUnpackedBlobs> countOfUnpackedBlobsWithNullColumnsWithTotalSize(Connection& db) {
-  auto row =
-      TRY(db.query("SELECT COUNT(*), SUM(length) FROM unpacked_blobs "
-                   "WHERE stretch_encryption_key IS NULL OR compression_type IS NULL"));
+  auto row = TRY(db.query("SELECT COUNT(*), SUM(length) FROM unpacked_blobs "
+                          "WHERE stretch_encryption_key IS NULL OR compression_type IS NULL"));
   TRY(row.next());
   return UnknownUnpackedBlobs{.count = row.unsignedInteger(0), .totalSize = row.unsignedInteger(1)};
 }
 
 Result<> markUnreferencedUnpackedBlobsAsUnknown(Connection& db) {
-  const auto marked =
-      TRY(db.execute("UPDATE unpacked_blobs SET unknown = 1 "
-                     "WHERE stretch_encryption_key IS NULL OR compression_type IS NULL"));
+  const auto marked = TRY(db.execute("UPDATE unpacked_blobs SET unknown = 1 "
+                                     "WHERE stretch_encryption_key IS NULL OR compression_type IS NULL"));
   LOG_INFO("marked {} unpacked blob(s) as unknown", marked);
   return {};
 }
 
 Result<> markUnreferencedPackFilesAsUnknown(Connection& db) {
-  const auto marked =
-      TRY(db.execute("UPDATE pack_files SET unknown = 1 "
-                     "WHERE NOT EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pack_files.id) "
-                     "AND NOT EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pack_files.id)"));
+  const auto marked = TRY(db.execute("UPDATE pack_files SET unknown = 1 "
+                                     "WHERE NOT EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pack_files.id) "
+                                     "AND NOT EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pack_files.id)"));
   LOG_INFO("marked {} pack file(s) as unknown", marked);
   return {};
 }

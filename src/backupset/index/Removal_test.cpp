@@ -102,9 +102,8 @@ TEST_F(RemovalTest, KeepsTheOfTwoTreesAtOnePlaceThatIsInUse) {
   EXPECT_THAT(cleanUp(), IsEmpty());
   EXPECT_EQ(ids("trees"), "1,2,3,4");
 
-  execute(
-      "INSERT INTO trees SELECT 5, pack_file_id, blob_identifier, offset, length, 'g', 1 FROM trees WHERE id = 4;"
-      "UPDATE backup_record_tree_refs SET referred_to_tree_id = 5 WHERE backup_record_id = 2");
+  execute("INSERT INTO trees SELECT 5, pack_file_id, blob_identifier, offset, length, 'g', 1 FROM trees WHERE id = 4;"
+          "UPDATE backup_record_tree_refs SET referred_to_tree_id = 5 WHERE backup_record_id = 2");
   EXPECT_THAT(cleanUp(), IsEmpty());
   EXPECT_EQ(ids("trees"), "1,2,3,5");
 }

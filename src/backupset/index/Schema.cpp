@@ -200,10 +200,9 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
 Result<> dropRedundantIndexes(Database& database) {
   std::vector<std::string> names;
   TRY(database.inDatabase([&](Connection& db) -> Result<> {
-    auto rows =
-        TRY(db.query("SELECT name FROM sqlite_master WHERE type = 'index' AND name IN ('names_name', "
-                     "'packed_blobs_pack_file_id', 'trees_pack_file_id', 'ttr_referring_tree_id', "
-                     "'brtr_backup_record_id')"));
+    auto rows = TRY(db.query("SELECT name FROM sqlite_master WHERE type = 'index' AND name IN ('names_name', "
+                             "'packed_blobs_pack_file_id', 'trees_pack_file_id', 'ttr_referring_tree_id', "
+                             "'brtr_backup_record_id')"));
     while (TRY(rows.next())) names.push_back(rows.text(0));
     return {};
   }));
@@ -220,8 +219,7 @@ Result<int64_t> schemaVersion(Connection& db) {
   auto table = TRY(db.query("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'index_schema'"));
   if (!TRY(table.next())) return 0;
   auto row = TRY(db.query("SELECT version FROM index_schema"));
-  return TRY(row.next())
-  ? row.integer(0) : 0;
+  return TRY(row.next()) ? row.integer(0) : 0;
 }
 
 Result<> upgradeSchema(Database& database, std::string_view storageLocationProviderType) {

@@ -40,10 +40,9 @@ class SchemaTest : public TestIndex {
   }
 
   std::vector<std::string> columns() const {
-    return rows(
-        "SELECT t.name, group_concat(c.name || ' ' || c.type || iif(c.\"notnull\", ' NOT NULL', '') || "
-        "ifnull(' ' || c.dflt_value, ''), ', ') FROM sqlite_master t, pragma_table_info(t.name) c "
-        "WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite%' GROUP BY t.name ORDER BY t.name");
+    return rows("SELECT t.name, group_concat(c.name || ' ' || c.type || iif(c.\"notnull\", ' NOT NULL', '') || "
+                "ifnull(' ' || c.dflt_value, ''), ', ') FROM sqlite_master t, pragma_table_info(t.name) c "
+                "WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite%' GROUP BY t.name ORDER BY t.name");
   }
 };
 
@@ -103,9 +102,8 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
 
 TEST_F(SchemaTest, UpgradesEveryOlderVersion) {
   const auto current = columns();
-  execute(
-      "INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length, "
-      "item_checksum) VALUES (1, 'f', 'STANDARD', 'a', 5, 'md5:1')");
+  execute("INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length, "
+          "item_checksum) VALUES (1, 'f', 'STANDARD', 'a', 5, 'md5:1')");
   for (const std::string providerType : {"s3", "sftp"}) {
     for (int version = 18; version >= 2; --version) {
       SCOPED_TRACE(version);
@@ -131,9 +129,8 @@ TEST_F(SchemaTest, LeavesANewerVersionAlone) {
 
 TEST_F(SchemaTest, DuplicateRecordsLeaveTheirReferencesToTheOneThatStays) {
   makeOlder(15);
-  execute(
-      "INSERT INTO backup_records (id, backup_folder_uuid, relative_path, date_created, is_complete) "
-      "VALUES (1, 'F', '/a', 0, 1), (2, 'F', '/b', 0, 1), (3, 'F', '/a', 0, 1), (4, 'F', '/a', 0, 1)");
+  execute("INSERT INTO backup_records (id, backup_folder_uuid, relative_path, date_created, is_complete) "
+          "VALUES (1, 'F', '/a', 0, 1), (2, 'F', '/b', 0, 1), (3, 'F', '/a', 0, 1), (4, 'F', '/a', 0, 1)");
   execute("INSERT INTO backup_record_tree_refs VALUES (1, 10), (2, 20), (3, 10), (3, 30), (4, 40)");
   execute("INSERT INTO backup_record_packed_blob_refs VALUES (3, 1, 0, 50)");
   db_ = open().value();
@@ -144,10 +141,9 @@ TEST_F(SchemaTest, DuplicateRecordsLeaveTheirReferencesToTheOneThatStays) {
 
 TEST_F(SchemaTest, GoesOnWhereAKilledUpgradeStopped) {
   const auto current = columns();
-  execute(
-      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 500) "
-      "INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete) "
-      "SELECT 'F', '/' || i, 0, 1 FROM n");
+  execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 500) "
+          "INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete) "
+          "SELECT 'F', '/' || i, 0, 1 FROM n");
   int killedHalfWay = 0;
   for (int version = 3; version < 19; version += 3) {
     makeOlder(2);

@@ -71,10 +71,9 @@ Result<std::vector<Hit>> hits(Connection& db, SearchResultBuilder start) {
       std::ranges::move(parents, std::back_inserter(stack));
       continue;
     }
-    auto record =
-        TRY(db.query("SELECT br.relative_path FROM backup_records br, backup_record_tree_refs brtr "
-                     "WHERE brtr.referred_to_tree_id = ? AND br.id = brtr.backup_record_id",
-                     builder.topTreeId));
+    auto record = TRY(db.query("SELECT br.relative_path FROM backup_records br, backup_record_tree_refs brtr "
+                               "WHERE brtr.referred_to_tree_id = ? AND br.id = brtr.backup_record_id",
+                               builder.topTreeId));
     while (TRY(record.next())) hits.push_back({record.text(0), builder.relativePath});
   }
   return hits;

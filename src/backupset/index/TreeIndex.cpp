@@ -169,8 +169,7 @@ Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
     containedFilesCount = record.node->containedFilesCount;
     itemSize = record.node->itemSize;
   }
-  TRY(
-      db.execute("INSERT INTO backup_records(backup_folder_uuid, relative_path, date_created, is_complete, "
+  TRY(db.execute("INSERT INTO backup_records(backup_folder_uuid, relative_path, date_created, is_complete, "
                  "item_checksum, contained_files_count, item_size) VALUES (?, ?, ?, ?, ?, ?, ?)",
                  record.backupFolderUUID, record.relativePath(),
                  static_cast<double>(wholeSecondsSince1970(record.creationDate.value_or(Date()))), record.isComplete,

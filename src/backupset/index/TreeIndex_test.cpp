@@ -80,9 +80,8 @@ TEST_F(TreeIndexTest, AReferenceHoldsTheCopyThatIsUsed) {
   const auto referredTo = [&](const BlobLoc& blobLoc, const std::string& storageClass) {
     execute("DELETE FROM trees; DELETE FROM tree_unpacked_blob_refs");
     EXPECT_TRUE(db_->insertTree(Tree({file("f", {blobLoc})}), packed("t", "/p", 20), pack_, storageClass));
-    return rows(
-               "SELECT filename FROM unpacked_blobs b, tree_unpacked_blob_refs WHERE b.id = "
-               "referred_to_unpacked_blob_id")
+    return rows("SELECT filename FROM unpacked_blobs b, tree_unpacked_blob_refs WHERE b.id = "
+                "referred_to_unpacked_blob_id")
         .at(0);
   };
   EXPECT_EQ(referredTo(standalone("u", "/u1"), "STANDARD"), "u1");

@@ -8,9 +8,8 @@ namespace {
 class UpkeepTest : public TestIndex {
  protected:
   void fillAndEmpty() const {
-    execute(
-        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) "
-        "INSERT INTO names (name) SELECT hex(randomblob(100)) FROM n; DELETE FROM names");
+    execute("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 20000) "
+            "INSERT INTO names (name) SELECT hex(randomblob(100)) FROM n; DELETE FROM names");
   }
   PageStatistics pages() { return db_->inDatabase(pageStatistics).value(); }
   size_t sizeOf(const std::string& suffix) const { return std::filesystem::file_size(db_->path() + suffix); }

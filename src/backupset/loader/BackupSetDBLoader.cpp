@@ -379,8 +379,7 @@ Result<> BackupSetDBLoader::blameBackupRecord(const Error& error) {
 Result<> BackupSetDBLoader::insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
                                                          const std::string& backupFolderUUID) {
   return inTransaction([&](Connection& db) -> Result<> {
-    TRY(
-        db.execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, "
+    TRY(db.execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, "
                    "unreadable) SELECT ?, ?, ?, ?, 1 "
                    "WHERE NOT EXISTS (SELECT 1 FROM backup_records WHERE relative_path = ?)",
                    backupFolderUUID, relativePath,

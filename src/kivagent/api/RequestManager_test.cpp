@@ -27,9 +27,8 @@ TEST_F(RequestManagerTest, hands_over_what_was_asked_and_signs_the_answer) {
     return Json{{"limit", call.parameters["limit"]}};
   };
   EXPECT_EQ(client.call("GET", "/api/v1/activities/all?limit=7"), R"({"limit":7})");
-  EXPECT_EQ(client.call("GET", "/api/v1/activities/log/abc"),
-            "\xff"
-            "abc");
+  EXPECT_EQ(client.call("GET", "/api/v1/activities/log/abc"), "\xff"
+                                                              "abc");
   EXPECT_EQ(client.call("PUT", "/api/v1/logLevel", R"({"logLevel":5})"), "");
 }
 

@@ -87,10 +87,9 @@ bool deleteTreepack(const CachedBackupSet& set, std::string_view relativePath, u
 Result<bool> hasTreepack(Database& index, std::string_view relativePath) {
   const auto slash = relativePath.rfind('/');
   return index.inDatabase([&](Connection& db) -> Result<bool> {
-    auto row =
-        TRY(db.query("SELECT 1 FROM pack_files pf, relative_dirs rd "
-                     "WHERE rd.path = ? AND pf.relative_dir_id = rd.id AND pf.filename = ?",
-                     relativePath.substr(0, slash), relativePath.substr(slash + 1)));
+    auto row = TRY(db.query("SELECT 1 FROM pack_files pf, relative_dirs rd "
+                            "WHERE rd.path = ? AND pf.relative_dir_id = rd.id AND pf.filename = ?",
+                            relativePath.substr(0, slash), relativePath.substr(slash + 1)));
     return row.next();
   });
 }
@@ -165,11 +164,11 @@ void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& rec
     else if (deleteTreepack(set, relativePath, errors))
       deleted.add(file);
   });
-  LOG_INFO(
-      "cache cleanup: backup set {}: deleted {} cached treepacks the next backup doesn't need ({} bytes); kept {} "
-      "needed ({} bytes); skipped {} used in the last 2 days; {} errors; {:.1f} s{}",
-      set.backupSetUUID, deleted.files, deleted.bytes, kept.files, kept.bytes, skipped, errors,
-      std::chrono::duration<double>(now() - start).count(), changed || stop_.stop_requested() ? "; stopped early" : "");
+  LOG_INFO("cache cleanup: backup set {}: deleted {} cached treepacks the next backup doesn't need ({} bytes); kept {} "
+           "needed ({} bytes); skipped {} used in the last 2 days; {} errors; {:.1f} s{}",
+           set.backupSetUUID, deleted.files, deleted.bytes, kept.files, kept.bytes, skipped, errors,
+           std::chrono::duration<double>(now() - start).count(),
+           changed || stop_.stop_requested() ? "; stopped early" : "");
   record["unneededTreepacksDeletedCount"] = deleted.files;
   record["unneededTreepacksDeletedBytes"] = deleted.bytes;
 }

@@ -44,19 +44,17 @@ Result<std::map<int64_t, TreesOfPack>> treesNeededByNextBackupByPackFile(Databas
     const auto ids = fmt::format("[{}]", fmt::join(first, waiting.end(), ","));
     waiting.erase(first, waiting.end());
     TRY(index.inDatabase([&](Connection& db) -> Result<> {
-      auto pack =
-          TRY(db.query("SELECT pack_file_id, COUNT(*), SUM(length) FROM trees "
-                       "WHERE id IN (SELECT value FROM json_each(?)) GROUP BY pack_file_id",
-                       ids));
+      auto pack = TRY(db.query("SELECT pack_file_id, COUNT(*), SUM(length) FROM trees "
+                               "WHERE id IN (SELECT value FROM json_each(?)) GROUP BY pack_file_id",
+                               ids));
       while (TRY(pack.next())) {
         auto& trees = packs[pack.integer(0)];
         trees.count += pack.unsignedInteger(1);
         trees.bytes += pack.unsignedInteger(2);
       }
-      auto child =
-          TRY(db.query("SELECT referred_to_tree_id FROM tree_tree_refs "
-                       "WHERE referring_tree_id IN (SELECT value FROM json_each(?))",
-                       ids));
+      auto child = TRY(db.query("SELECT referred_to_tree_id FROM tree_tree_refs "
+                                "WHERE referring_tree_id IN (SELECT value FROM json_each(?))",
+                                ids));
       while (TRY(child.next()))
         if (reached.insert(child.integer(0)).second) waiting.push_back(child.integer(0));
       return {};

@@ -82,12 +82,11 @@ Result<> BackupItemWorker::putAttributes(Node& node, const Source::Attributes& a
   if (!attributes.aclText)
     report(attributes.aclText.error());
   else if (const auto& text = *attributes.aclText; text && !text->empty())
-    node.aclBlobLoc = TRY(putBlob(bytesOf(*text), path + "/acl", folder))
-  .blobLoc;
+    node.aclBlobLoc = TRY(putBlob(bytesOf(*text), path + "/acl", folder)).blobLoc;
   if (!attributes.xattrs)
     report(attributes.xattrs.error());
   else if (attributes.xattrs->count() > 0)
-    node.xattrsBlobLocs = { TRY(putBlob(attributes.xattrs->toData(), path + "/xattrs", folder)).blobLoc };
+    node.xattrsBlobLocs = {TRY(putBlob(attributes.xattrs->toData(), path + "/xattrs", folder)).blobLoc};
   return {};
 }
 

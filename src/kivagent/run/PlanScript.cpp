@@ -94,10 +94,9 @@ Result<> checkVolume(const std::string& path) {
     reason = "is on a volume mounted by a user other than root";
   else
     return {};
-  return refuse(
-      fmt::format("Refusing to run script '{}' as root: it {} ({}). Move it to the startup disk, for example "
-                  "/Library/Scripts, owned by root:wheel with mode 755.",
-                  path, reason, volume->mountPoint));
+  return refuse(fmt::format("Refusing to run script '{}' as root: it {} ({}). Move it to the startup disk, for example "
+                            "/Library/Scripts, owned by root:wheel with mode 755.",
+                            path, reason, volume->mountPoint));
 }
 
 }  // namespace

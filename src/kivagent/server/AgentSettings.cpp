@@ -168,8 +168,7 @@ Result<bool> AgentSettings::setAppPassword(const std::string& newPassword) {
   const std::lock_guard lock(keyMutex_);
   const bool hasPassword = !newPassword.empty() && newPassword != settings::kDefaultAppPassword;
   std::optional<SecretBytes> key;
-  if (hasPassword) key = TRY(APIAuthenticator::withAppPassword(newPassword))
-  .derivedAppPassword();
+  if (hasPassword) key = TRY(APIAuthenticator::withAppPassword(newPassword)).derivedAppPassword();
   const bool changed = TRY(file_.change([&](KivAgentConfig& config) -> Result<> {
     if (hasPassword) {
       config.appPassword.reset();
@@ -208,8 +207,7 @@ Result<std::shared_ptr<const APIAuthenticator>> AgentSettings::apiAuthenticator(
   TRY(file_.change([&](KivAgentConfig& current) -> Result<> {
     if (!current.derivedAppPassword) {
       LOG_INFO("derivedAppPassword was nil");
-      current.derivedAppPassword = TRY(APIAuthenticator::withAppPassword(*current.appPassword))
-      .derivedAppPassword();
+      current.derivedAppPassword = TRY(APIAuthenticator::withAppPassword(*current.appPassword)).derivedAppPassword();
       current.appPassword.reset();
     }
     config = current;

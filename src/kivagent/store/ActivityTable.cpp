@@ -17,10 +17,9 @@ std::optional<int64_t> seconds(const std::optional<Date>& date) {
 
 // With the highest severity of its errors as the last column.
 std::string selectActivities(std::string_view condition) {
-  return fmt::format(
-      "SELECT {}, (SELECT MAX(severity) FROM activity_errors WHERE activity_uuid = activities.uuid) "
-      "FROM activities WHERE {}",
-      kActivityColumns, condition);
+  return fmt::format("SELECT {}, (SELECT MAX(severity) FROM activity_errors WHERE activity_uuid = activities.uuid) "
+                     "FROM activities WHERE {}",
+                     kActivityColumns, condition);
 }
 
 Activity activityWithSeverity(const Statement& row) {
@@ -74,8 +73,7 @@ Result<> ActivityTable::updateActivity(const Activity& a) {
 Result<> ActivityTable::markUnfinishedActivitiesAsAborted(std::string_view type, const std::string& reason) {
   const auto current = wholeSecondsSince1970(now());
   return database_.inTransaction([&](Connection& db) -> Result<> {
-    TRY(
-        db.execute("UPDATE activities SET aborted = 1, abort_reason = ?, updated_time = ?, finished_time = ?, "
+    TRY(db.execute("UPDATE activities SET aborted = 1, abort_reason = ?, updated_time = ?, finished_time = ?, "
                    "sync_needed = 1 WHERE active = 1 AND type = ? AND finished_time IS NULL",
                    reason, current, current, type));
     return {};
@@ -126,8 +124,7 @@ Result<> ActivityTable::insertActivityErrors(const std::vector<ActivityError>& e
   if (errors.empty()) return {};
   return database_.inTransaction([&](Connection& db) -> Result<> {
     for (const auto& e : errors)
-      TRY(
-          db.execute("INSERT INTO activity_errors (activity_uuid, severity, error_domain, error_code, error_message, "
+      TRY(db.execute("INSERT INTO activity_errors (activity_uuid, severity, error_domain, error_code, error_message, "
                      "local_path, relative_path, volume_name, disk_identifier, backup_folder_uuid, path_is_directory, "
                      "aggregated_count, created_time) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
                      activityUUID, e.severity, e.errorDomain, e.errorCode, e.errorMessage, e.localPath, e.relativePath,

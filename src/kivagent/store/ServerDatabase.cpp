@@ -96,8 +96,7 @@ Result<> recomputeSeverities(Connection& db) {
                     return Kind{row.optionalText(0), row.optionalInteger(1), row.integer(2) != 0};
                   }));
   for (const auto& kind : kinds)
-    TRY(
-        db.execute("UPDATE activity_errors SET severity = ? "
+    TRY(db.execute("UPDATE activity_errors SET severity = ? "
                    "WHERE error_domain IS ? AND error_code IS ? AND (backup_folder_uuid IS NULL) = ?",
                    ActivityErrorClassifier::severityForErrorDomain(kind.domain.value_or(""), kind.code.value_or(0),
                                                                    kind.withoutFolder),

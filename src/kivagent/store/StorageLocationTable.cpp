@@ -38,8 +38,7 @@ Result<StorageLocation> write(Connection& db, StorageLocation location) {
                    location.active, current, text, *location.dbId));
     if (changed == 0) return fail(kErrorDomain, -2, "storage location not found");
   } else {
-    TRY(
-        db.execute("INSERT INTO storage_locations (active, created_time, updated_time, json, sync_needed, name, "
+    TRY(db.execute("INSERT INTO storage_locations (active, created_time, updated_time, json, sync_needed, name, "
                    "plan_type, provider_type) VALUES (?, ?, ?, ?, 1, '', '', '')",
                    location.active, current, current, text));
     location.dbId = db.lastInsertRowId();

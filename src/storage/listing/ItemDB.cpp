@@ -27,8 +27,7 @@ Result<int64_t> idForDirectory(Connection& db, const std::string& path) {
 
 Result<> saveItem(Connection& db, const Item& item, int64_t directoryId) {
   const auto itemId = item.itemId.empty() ? std::nullopt : std::optional(item.itemId);
-  TRY(
-      db.execute("INSERT OR REPLACE INTO items (directory_id, item_id, name, is_directory, file_size, "
+  TRY(db.execute("INSERT OR REPLACE INTO items (directory_id, item_id, name, is_directory, file_size, "
                  "file_last_modified, created_date, storage_class, checksum) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
                  directoryId, itemId, item.name, item.isDirectory, item.fileSize, item.fileLastModified,
                  item.createdDate, item.storageClass, item.checksum));

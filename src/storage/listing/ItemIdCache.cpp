@@ -39,10 +39,9 @@ Result<> removeAtAndBelow(Connection& db, const std::string& path) {
 
 Result<ItemsByName> childrenOf(Connection& db, const std::string& directoryItemId) {
   ItemsByName items;
-  auto row =
-      TRY(db.query("SELECT path, item_id, is_directory, file_size, file_last_modified, checksum FROM items "
-                   "WHERE parent_item_id = ?",
-                   directoryItemId));
+  auto row = TRY(db.query("SELECT path, item_id, is_directory, file_size, file_last_modified, checksum FROM items "
+                          "WHERE parent_item_id = ?",
+                          directoryItemId));
   while (TRY(row.next())) {
     const std::string name = lastPathComponent(row.textView(0));
     items[name] = {.name = name,

@@ -22,8 +22,7 @@ Result<> updatePath(ItemFSRequest& request, VolumeLookup& volumes) {
   const std::string folder = std::filesystem::canonical(path, error);
   if (error) return fail(kErrorDomain, -1, fmt::format("Storage location {} not found", path));
   if (!path.starts_with('/')) return fail(kErrorDomain, -1, "unexpected local-folder storage location path: " + path);
-  const std::string mountPoint = TRY(volumes.volumeForPath(folder))
-  .mountPoint;
+  const std::string mountPoint = TRY(volumes.volumeForPath(folder)).mountPoint;
   const std::string inside = mountPoint == "/" ? folder : folder.substr(mountPoint.size());
   request.location.path = mountPoint + ":" + (inside.empty() ? "/" : inside);
   return request.saveLocation();

@@ -346,9 +346,7 @@ Result<Bytes> SFTPServerImpl::contentsOfFileAtPath(const std::string& path) {
 Result<uint64_t> SFTPServerImpl::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
                                                      ByteSpan buffer) {
   const Handle file = TRY(openForReading(path));
-  if (!range) range = ByteRange {
-      0, TRY(lengthOfFile(file, path))
-    };
+  if (!range) range = ByteRange{0, TRY(lengthOfFile(file, path))};
   if (buffer.size() < range->length) return fail(errorDomain, -1, "buffer smaller than requested range length");
   TRY(read(file, path, range->location, buffer.first(range->length)));
   return range->length;

@@ -184,10 +184,9 @@ class TestSFTPServer final {
   pid_t startSession(int socket) const {
     std::string script = "exec /usr/sbin/sshd -i -e -f $0/sshd_config";
     if (hasPasswordUser())
-      script =
-          "cd $0 && mount --bind passwd /etc/passwd && mount --bind shadow /etc/shadow && "
-          "mount --bind pam /etc/pam.d/sshd && " +
-          script;
+      script = "cd $0 && mount --bind passwd /etc/passwd && mount --bind shadow /etc/shadow && "
+               "mount --bind pam /etc/pam.d/sshd && " +
+               script;
     std::vector<std::string> command{"sh", "-c", script, directory_};
     if (hasPasswordUser()) command.insert(command.begin(), {"unshare", "-m"});
     std::vector<char*> arguments;
