@@ -54,8 +54,7 @@ int Kivc::run() {
   const auto output = execute();
   const auto result = output ? write(*output, out_) : fail(output.error());
   if (result) return 0;
-  // Nobody is left to be told when these fail.
-  (void)write(result.error().description() + '\n', err_);
+  note(result.error().description());
   if (args_.empty()) (void)write(kUsage, out_);
   return 1;
 }
@@ -133,20 +132,20 @@ Result<std::string> Kivc::printCacheUsage() {
     else if (argument.starts_with(kSend))
       emailAddress = argument.substr(kSend.size());
     else
-      fmt::print(err_, "ignoring argument {}\n", argument);
+      note("ignoring argument " + argument);
   }
 
   KivAgentAPI& api = *TRY(this->api());
   TRY(api.execute({Route::startCacheUsageReport}));
   if (emailAddress) {
     const Json reply = TRY(api.executeJSON({Route::sendCacheUsageReport, {{"emailAddress", *emailAddress}}}));
-    fmt::print(err_, "send to Kiv Support: {}\n", json::text(reply, "result").value_or(""));
+    note("send to Kiv Support: " + json::text(reply, "result").value_or(""));
   }
 
   Json status = TRY(api.executeJSON({Route::cacheUsageReportStatus}));
   for (std::string shown; json::text(status, "state") == "running";) {
     const std::string progress = json::text(status, "progress").value_or("");
-    if (!progress.empty() && progress != shown) fmt::print(err_, "{}\n", shown = progress);
+    if (!progress.empty() && progress != shown) note(shown = progress);
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     status = TRY(api.executeJSON({Route::cacheUsageReportStatus}));
   }
@@ -216,8 +215,13 @@ Result<std::string> Kivc::argument(std::string_view name) const {
   return args_[1];
 }
 
+// Nobody is left to be told when this fails.
+void Kivc::note(const std::string& text) const {
+  (void)write(text + '\n', err_);
+}
+
 void Kivc::ignoreExtraArguments() const {
-  if (args_.size() > 1) fmt::print(err_, "ignoring extra arguments\n");
+  if (args_.size() > 1) note("ignoring extra arguments");
 }
 
 Result<int64_t> Kivc::backupPlan() {

@@ -39,6 +39,7 @@ class Kivc final {
 
   Result<KivAgentAPI*> api();  // made when first needed
   Result<std::string> argument(std::string_view name) const;
+  void note(const std::string& text) const;  // on standard error
   void ignoreExtraArguments() const;
   Result<int64_t> backupPlan();  // its id at the agent
   Result<Activity> activity();

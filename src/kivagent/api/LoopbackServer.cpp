@@ -41,7 +41,7 @@ void LoopbackServer::start(int32_t port, Serve serve) {
   port_ = port;
   if (const auto listening = listen(port); !listening) {
     LOG_ERROR("{}; trying again until it succeeds", listening.error());
-    fmt::print(stderr, "{}; trying again until it succeeds\n", listening.error().description());
+    std::fprintf(stderr, "%s; trying again until it succeeds\n", listening.error().description().c_str());
   }
   asio::co_spawn(context_, acceptConnections(), logException);
   thread_ = std::jthread([this] {

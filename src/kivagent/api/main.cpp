@@ -9,6 +9,7 @@
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Files.h"
+#include "core/io/StandardStreams.h"
 #include "core/io/SystemCall.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/api/RequestManager.h"
@@ -89,7 +90,7 @@ Result<> runAgent() {
   WebSocketManager pushes;
   const auto server = TRY(KivServer::create(constants, queue, pushes));
   for (const Error& error : server->initializationErrors())
-    fmt::print(stderr, "server initialization errors: {}\n", error.description());
+    std::fprintf(stderr, "server initialization errors: %s\n", error.description().c_str());
 
   RequestHandlers handlers(*server, pushes);
   RequestManager requests(handlers);
@@ -107,12 +108,13 @@ Result<> runAgent() {
 }  // namespace kiv
 
 int main(int argc, char** argv) {
+  kiv::keepPlacesOfStandardStreams();
   if (argc > 1 && std::string_view(argv[1]) == "--version") {
-    fmt::print("{}\n", kiv::settings::kVersion);
+    std::puts(KIV_VERSION);
     return 0;
   }
   std::signal(SIGPIPE, SIG_IGN);  // a write to a helper that died fails with an error
   const auto ran = kiv::runAgent();
-  if (!ran) fmt::print(stderr, "{}\n", ran.error().description());
+  if (!ran) std::fprintf(stderr, "%s\n", ran.error().description().c_str());
   return ran ? 0 : 1;
 }
