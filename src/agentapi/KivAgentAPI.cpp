@@ -54,7 +54,12 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   transaction.setRequestHeader(date, apiheader::kDateSeconds);
   transaction.setRequestHeader(std::string(settings::kApiSharedSecret), apiheader::kSharedSecret);
   transaction.setRequestHeader(apiAuthenticator_.base64HMAC(date, encrypted), apiheader::kHMAC);
-  TRY(logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, kTimeout)));
+  const auto sent =
+      logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, kTimeout));
+  if (!sent && sent.error().isErrorWithDomain(kURLErrorDomain, -1004))
+    return fail(sent.error().errorWithModifiedDescription(
+        fmt::format("{}. Is KivAgent running on port {}?", sent.error().description(), constants_.agentRequestPort)));
+  TRY(sent);
 
   if (transaction.responseCode() != 200)
     return logged<Bytes>("KivAgent: got error response", fail(errorFromResponse(reply.bytes())));

@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -5,20 +7,23 @@
 #include "agentapi/KivAgentAPI.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "core/io/FDInputStream.h"
 
-// kivapi METHOD PATH [JSON]: one request to the agent's API, for developers and scripts.
+// kivapi METHOD PATH [JSON | -]: one request to the agent's API, for developers and scripts.
 
 namespace kiv {
 namespace {
 
 constexpr const char* kUsage =
-    "usage: kivapi METHOD PATH [JSON]\n"
+    "usage: kivapi METHOD PATH [JSON | -]\n"
     "\tkivapi GET /api/v1/backups/all\n"
     "\tkivapi POST /api/v1/addFolderStorageLocation '{\"path\": \"/backups\", \"name\": \"Disk\"}'\n"
+    "With \"-\" the JSON comes from standard input: other users can see arguments, so no password belongs there.\n"
     "KIV_PASSWORD in the environment is the app password.\n"
     "src/agentapi/Routes.cpp has all requests.\n";
 
-Result<std::string> reply(const std::string& method, const std::string& path, const std::string& body) {
+Result<std::string> reply(const std::string& method, const std::string& path, std::string body) {
+  if (body == "-") body = textOf(TRY(FDInputStream(STDIN_FILENO, "standard input").slurp()));
   const char* password = std::getenv("KIV_PASSWORD");
   const auto api =
       TRY(KivAgentAPI::create(stringWithRandomUUID(), password ? password : settings::kDefaultAppPassword));

@@ -27,6 +27,9 @@ constexpr std::string_view kUsage = "usage: kivc <command> [options]\n"
                                     "\tkivc pauseBackups <minutes>\n"
                                     "\tkivc resumeBackups\n"
                                     "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
+constexpr std::string_view kHelp =
+    "\nKIV_PASSWORD in the environment is the app password; administrators need none.\n"
+    "startBackupPlan returns at once; latestBackupActivityLog tells how the backup goes.\n";
 
 std::unexpected<Error> failed(std::string description, int64_t code = -1) {
   return fail(Kivc::errorDomain, code, std::move(description));
@@ -72,6 +75,7 @@ Result<std::string> Kivc::execute() {
 
 Result<std::string> Kivc::doExecute() {
   if (args_.empty()) return failed("no command given");
+  if (args_[0] == "--help") return fmt::format("{}{}", kUsage, kHelp);
   if (!std::ranges::all_of(args_, isUTF8)) return failed("an argument is not valid UTF-8");
   static const std::pair<std::string_view, Result<std::string> (Kivc::*)()> commands[] = {
       {"setAppPassword", &Kivc::setAppPassword},

@@ -75,7 +75,7 @@ TEST_F(KivcTest, PrintsAndAnswersAsItsManualSays) {
     Outcome outcome;
   } cases[] = {
       {{}, {1, usage, "no command given\n"}},
-      {{"--help"}, {1, "", "unknown command: --help\n"}},
+      {{"bogus"}, {1, "", "unknown command: bogus\n"}},
       {{"stats\xff"}, {1, "", "an argument is not valid UTF-8\n"}},
       {{"startBackupPlan"}, {1, "", "missing backupPlanUUID argument\n"}},
       {{"latestBackupActivityLog"}, {1, "", "missing backupPlanUUID argument\n"}},
@@ -99,6 +99,10 @@ TEST_F(KivcTest, PrintsAndAnswersAsItsManualSays) {
        {0, "{\n  \"a\": 2,\n  \"b\": 1\n}\n", "ignoring argument -x\nsend to Kiv Support: queued\n"}},
   };
   for (const auto& [args, outcome] : cases) EXPECT_EQ(kivc(args), outcome) << testing::PrintToString(args);
+
+  const auto help = kivc({"--help"});
+  EXPECT_EQ(help.status, 0);
+  EXPECT_THAT(help.out, testing::StartsWith(usage));
 
   const auto json = json::parse(bytesOf(kivc({"latestBackupActivityJSON", "B"}).out));
   EXPECT_EQ((*json)["createdTime"], 5);
@@ -167,7 +171,8 @@ TEST_F(KivcTest, SaysWhyItIsNotLetIn) {
   EXPECT_EQ(run(constants, {"stats"}), invalid);
 
   constants.agentRequestPort = 1;
-  EXPECT_EQ(run(constants, {"stats"}), (Outcome{1, "", "Could not connect to the server: 127.0.0.1\n"}));
+  EXPECT_EQ(run(constants, {"stats"}),
+            (Outcome{1, "", "Could not connect to the server: 127.0.0.1. Is KivAgent running on port 1?\n"}));
 }
 
 TEST_F(KivcTest, FailsWhenItsOutputIsLost) {

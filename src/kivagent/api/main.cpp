@@ -24,6 +24,10 @@ namespace {
 
 constexpr std::chrono::seconds kLongestEnd{15};
 
+constexpr const char* kUsage = "usage: KivAgent [--version]\n"
+                               "Runs until it gets SIGTERM or SIGINT. All its files lie below /Library, or\n"
+                               "$KIV_ROOT/Library; it listens on the ports KIV_API_PORT and KIV_PUSH_PORT.\n";
+
 // Two agents would share a database. The scripts of a run don't inherit the lock.
 Result<Descriptor> lockAgentFiles(const std::string& directory) {
   TRY(ensureDirectoryExists(directory));
@@ -109,9 +113,11 @@ Result<> runAgent() {
 
 int main(int argc, char** argv) {
   kiv::keepPlacesOfStandardStreams();
-  if (argc > 1 && std::string_view(argv[1]) == "--version") {
-    std::puts(KIV_VERSION);
-    return 0;
+  if (argc > 1) {
+    const std::string_view argument = argv[1];
+    const bool isKnown = argument == "--version" || argument == "--help";
+    std::fputs(argument == "--version" ? KIV_VERSION "\n" : kiv::kUsage, isKnown ? stdout : stderr);
+    return isKnown ? 0 : 1;
   }
   std::signal(SIGPIPE, SIG_IGN);  // a write to a helper that died fails with an error
   const auto ran = kiv::runAgent();
