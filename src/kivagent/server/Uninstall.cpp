@@ -21,6 +21,14 @@ namespace {
 
 constexpr std::string_view kMonitorPropertyList = "com.pellworth.KivMonitor.plist";
 
+// What `cmake --install` has put in place, and the link by which the service starts with the computer.
+constexpr std::string_view kInstalledFiles[] = {"/usr/local/bin/KivAgent",
+                                                "/usr/local/bin/kivreader",
+                                                "/usr/local/bin/kivc",
+                                                "/usr/local/bin/kivapi",
+                                                "/etc/systemd/system/kivagent.service",
+                                                "/etc/systemd/system/multi-user.target.wants/kivagent.service"};
+
 // With all that is in it. Links are removed, never followed.
 Result<> remove(const std::string& path) {
   std::error_code error;
@@ -98,6 +106,7 @@ Result<> uninstall(KivServer& server, bool deleteConfigFiles, const std::functio
 
   std::vector<Result<>> removals;
   removals.push_back(remove(root + "/Applications/Kiv.app"));
+  for (const auto file : kInstalledFiles) removals.push_back(remove(fmt::format("{}{}", root, file)));
   removals.push_back(removeFromHomes(root));
   if (deleteConfigFiles) {
     // Renamed first: nobody finds only a part of it, whatever happens.

@@ -26,7 +26,10 @@ class UninstallTest : public TestServer {
 
   const std::string support_ = "Library/Application Support/KivAgent";
   // Debian's users live in /root (root), /usr/sbin (daemon) and /bin (bin), among others.
-  const std::vector<std::string> mine_{"Applications/Kiv.app/Contents/Info.plist", "Library/Logs/KivAgent/agent.log",
+  const std::vector<std::string> mine_{"Applications/Kiv.app/Contents/Info.plist",
+                                       "Library/Logs/KivAgent/agent.log",
+                                       "usr/local/bin/KivAgent",
+                                       "etc/systemd/system/kivagent.service",
                                        "Library/LaunchAgents/com.pellworth.KivMonitor.plist",
                                        "root/Library/LaunchAgents/com.pellworth.KivMonitor.plist",
                                        "usr/sbin/Library/Application Support/Kiv/state"};
