@@ -1,9 +1,7 @@
 #include "kivagent/api/LoopbackServer.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/use_awaitable.hpp>
 
 #include "core/base/ZoLog.h"
 
@@ -13,8 +11,6 @@ namespace asio = boost::asio;
 using asio::ip::tcp;
 
 namespace {
-
-constexpr auto kResult = asio::as_tuple(asio::use_awaitable);
 
 void logException(const std::exception_ptr& exception) {
   if (!exception) return;

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
 #include <chrono>
 #include <functional>
 #include <future>
@@ -12,6 +14,9 @@
 #include "core/base/Result.h"
 
 namespace kiv {
+
+// For what a connection waits for: errors come as values, not as exceptions.
+inline constexpr auto kResult = boost::asio::as_tuple(boost::asio::use_awaitable);
 
 // Accepts connections on 127.0.0.1 and carries them, all on one thread of its own. A port that is taken is tried again
 // every few seconds.

@@ -1,8 +1,6 @@
 #include "kivagent/api/RequestManager.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/use_awaitable.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http/parser.hpp>
 #include <boost/beast/http/read.hpp>
@@ -19,7 +17,6 @@ namespace http = boost::beast::http;
 
 namespace {
 
-constexpr auto kResult = asio::as_tuple(asio::use_awaitable);
 constexpr uint64_t kBodyLimit = 32 << 20;
 constexpr std::chrono::seconds kReadLimit{60}, kWriteLimit{300}, kGoodbyeLimit{2};
 
@@ -60,15 +57,12 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   } else if (readError) {
     co_return;
   } else {
-    std::jthread thread;
-    co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(
-        [&](auto resume) {
-          thread = std::jthread([&, resume = std::move(resume)]() mutable {
-            response = respond(parser.get());
-            asio::post(server_.context(), std::move(resume));
-          });
-        },
-        asio::use_awaitable);
+    asio::steady_timer answered(server_.context(), asio::steady_timer::time_point::max());
+    const std::jthread thread([&] {
+      response = respond(parser.get());
+      asio::post(server_.context(), [&] { answered.cancel(); });  // runs when the wait below has begun
+    });
+    co_await answered.async_wait(kResult);
   }
   response.keep_alive(false);
   response.prepare_payload();

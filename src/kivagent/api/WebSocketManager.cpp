@@ -1,8 +1,6 @@
 #include "kivagent/api/WebSocketManager.h"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/use_awaitable.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/core/tcp_stream.hpp>
 #include <boost/beast/http/empty_body.hpp>
@@ -23,7 +21,6 @@ namespace websocket = beast::websocket;
 
 namespace {
 
-constexpr auto kResult = asio::as_tuple(asio::use_awaitable);
 constexpr std::chrono::seconds kHandshakeLimit{10}, kCloseLimit{1};
 constexpr size_t kWaitingLimit = 16 << 20;  // bytes
 
