@@ -16,10 +16,6 @@
 namespace kiv {
 namespace {
 
-std::unexpected<Error> failure(std::string text) {
-  return fail(KivServer::errorDomain, -1, std::move(text));
-}
-
 // Of a job that is about to start.
 Result<Activity> insertActivity(KivServer& server, ActivityLogger::Job kind, Activity activity) {
   activity.createdDate = activity.updatedDate = now();
@@ -73,8 +69,7 @@ Result<Activity> uploadBackupSet(KivServer& server, const std::string& localBack
   const std::string backupSetUUID = lastPathComponent(localBackupSetPath);
   if (!BackupSetPaths::isBackupSetUUID(backupSetUUID))
     return failure("The folder of a backup set is named by its UUID: " + localBackupSetPath);
-  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
-  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+  auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
   // It is uploaded last, so an upload that broke off can be repeated.
   if (TRY(slfs.itemExistsAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), &server.opDelegate())))
     return failure(fmt::format("The storage location has a backup set {} already.", backupSetUUID));

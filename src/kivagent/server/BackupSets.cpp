@@ -16,10 +16,6 @@
 namespace kiv {
 namespace {
 
-std::unexpected<Error> failure(std::string text) {
-  return fail(KivServer::errorDomain, -1, std::move(text));
-}
-
 Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storageLocationDbId,
                                               const std::string& backupSetUUID) {
   const auto plans = TRY(server.plans.activeBackupPlans());
@@ -32,11 +28,10 @@ Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storage
 
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword) {
-  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
-  auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
-  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
-  auto opened = openPlanKeySet(slfs, backupSetUUID, planDbId, server.secrets, &server.opDelegate(), encryptionPassword);
-  OpenedBackupSet set{std::move(location), std::move(slfs), planDbId, nullptr, nullptr};
+  OpenedBackupSet set{TRY(server.openLocation(storageLocationDbId))};
+  set.planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
+  auto opened =
+      openPlanKeySet(set.slfs, backupSetUUID, set.planDbId, server.secrets, &server.opDelegate(), encryptionPassword);
   if (!opened && opened.error().isNotFound()) return set;
   TRY(opened);
   const auto keySet = std::make_shared<const KeySet>(*std::move(opened));
@@ -148,13 +143,12 @@ static Result<bool> deleteFromIndex(const std::string& cacheDir, const StorageLo
 
 Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                             const std::string& backupFolderUUID, Date creationDate) {
-  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
   if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
   const std::string path = BackupSetPaths(backupSetUUID).backupRecord(backupFolderUUID, creationDate);
   if (server.recordsInUse.contains({storageLocationDbId, backupSetUUID, path}))
     return failure("The backup record is in use by a restore.");
   const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
-  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
 
   // A deletion that broke off half way can be repeated.
   const auto removed = slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());

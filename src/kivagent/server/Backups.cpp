@@ -19,10 +19,6 @@
 namespace kiv {
 namespace {
 
-std::unexpected<Error> failure(std::string text) {
-  return fail(KivServer::errorDomain, -1, std::move(text));
-}
-
 void tellClients(KivServer& server, const BackupPlan& plan) {
   if (server.delegate.hasClients())
     server.delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(server, plan));
@@ -104,12 +100,14 @@ Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::str
 }
 
 // For work that a client waits for: another job may have the set for hours, so this soon gives up.
-Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& server, const BackupPlan& plan) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& server, int64_t storageLocationDbId,
+                                                                const std::string& backupSetUUID,
+                                                                std::chrono::seconds limit = std::chrono::seconds(30)) {
+  const auto end = std::chrono::steady_clock::now() + limit;
   while (true) {
-    if (auto lease = server.locks.tryLease(plan.storageLocationDbId.value_or(0), plan.planUUID)) return lease;
+    if (auto lease = server.locks.tryLease(storageLocationDbId, backupSetUUID)) return lease;
     TRY(server.opDelegate().opShouldContinue());
-    if (std::chrono::steady_clock::now() > end)
+    if (std::chrono::steady_clock::now() >= end)
       return failure("Another job is using the backup data. Please try again when it has ended.");
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
   }
@@ -117,12 +115,11 @@ Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& serve
 
 Result<> clearCache(KivServer& server, const BackupPlan& plan) {
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
-  const auto lease = TRY(waitForBackupSet(server, plan));
+  const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
   TRY(CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, plan.planUUID));
   server.lasts.setPendingDBRebuildReason("clearCache", plan.planDbId.value_or(0));
-  StorageLocation location = TRY(server.locations.storageLocationWithDbId(locationDbId));
-  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
-  return slfs.clearItemIdCache();
+  const auto opened = TRY(server.openLocation(locationDbId));
+  return opened.slfs.clearItemIdCache();
 }
 
 }  // namespace
@@ -179,9 +176,8 @@ Result<> clearCache(KivServer& server, int64_t planDbId) {
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
-  const auto lease = TRY(waitForBackupSet(server, plan));
-  StorageLocation location = TRY(server.locations.storageLocationWithDbId(locationDbId));
-  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, &server.opDelegate()));
+  const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
+  const auto [location, slfs] = TRY(server.openLocation(locationDbId));
   const auto index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID),
                                            location.providerType));
   return TestBackupRecordCreator::createTestBackupRecords(plan, slfs, server.secrets, server.volumes, *index);

@@ -23,7 +23,7 @@ Json CacheUsage::status() const {
 
 Result<Json> CacheUsage::send(const std::optional<std::string>& emailAddress) {
   const auto latest = job();
-  if (!latest) return fail(KivServer::errorDomain, -1, "There are no cache statistics to send");
+  if (!latest) return failure("There are no cache statistics to send");
   return latest->sendToSupportWithEmailAddress(emailAddress);
 }
 

@@ -28,7 +28,7 @@ Result<std::string> pathOf(KivServer& server, const Json& place) {
     const std::string mountPoint = TRY(mountPointOf(server, place));
     path = stringByAppendingPathComponent(mountPoint, json::text(place, "relativePath").value_or("/"));
   }
-  if (!path->starts_with('/') || path->contains('\0')) return fail(KivServer::errorDomain, -1, "not a path: " + *path);
+  if (!path->starts_with('/') || path->contains('\0')) return failure("not a path: " + *path);
   return stringByDeletingTrailingSlash(*path);
 }
 

@@ -91,6 +91,12 @@ Result<> KivServer::EndWithAgent::opShouldContinue() {
   return {};
 }
 
+Result<OpenedLocation> KivServer::openLocation(int64_t storageLocationDbId) {
+  StorageLocation location = TRY(locations.storageLocationWithDbId(storageLocationDbId));
+  auto slfs = TRY(StorageLocationFS::open(location, storage, &opDelegate_));
+  return OpenedLocation{std::move(location), std::move(slfs)};
+}
+
 std::vector<Error> KivServer::initializationErrors() const {
   const std::lock_guard lock(mutex_);
   return initErrors_;

@@ -28,6 +28,11 @@
 
 namespace kiv {
 
+struct OpenedLocation {
+  StorageLocation location;
+  StorageLocationFS slfs;
+};
+
 // The whole agent but for its network: every part, made once and in order. What clients can ask for stands in the
 // headers beside this one, as functions over it. One per process; any thread may use it, as its parts allow.
 class KivServer final : public NoBackupsAlerterHost,
@@ -53,6 +58,7 @@ class KivServer final : public NoBackupsAlerterHost,
 
   // For work that a client waits for: it ends with the agent.
   OpDelegate& opDelegate() { return opDelegate_; }
+  Result<OpenedLocation> openLocation(int64_t storageLocationDbId);
 
   Result<std::vector<BackupPlan>> activeBackupPlans() override { return plans.activeBackupPlans(); }
   Result<std::vector<BackupPlan>> allBackupPlans() override { return plans.allBackupPlans(); }
@@ -113,5 +119,10 @@ class KivServer final : public NoBackupsAlerterHost,
  private:
   std::optional<NoBackupsAlerter> noBackupsAlerter_;
 };
+
+// What a client is told when its request can't be carried out.
+inline std::unexpected<Error> failure(std::string text) {
+  return fail(KivServer::errorDomain, -1, std::move(text));
+}
 
 }  // namespace kiv

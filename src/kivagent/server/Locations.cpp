@@ -10,10 +10,6 @@
 namespace kiv {
 namespace {
 
-std::unexpected<Error> failure(std::string text) {
-  return fail(KivServer::errorDomain, -1, std::move(text));
-}
-
 // An empty text counts as absent.
 std::optional<std::string> given(const Json& params, std::string_view key) {
   auto value = json::text(params, key);
@@ -127,10 +123,8 @@ Result<> updateStorageLocationCredentials(KivServer& server, const Json& params)
 
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
                                           const std::string& relativePath) {
-  auto location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
-  OpDelegate* const opDelegate = &server.opDelegate();
-  const auto slfs = TRY(StorageLocationFS::open(location, server.storage, opDelegate));
-  const auto items = TRY(slfs.itemsByNameInDirectoryWithRelativePath(relativePath, opDelegate));
+  const auto opened = TRY(server.openLocation(storageLocationDbId));
+  const auto items = TRY(opened.slfs.itemsByNameInDirectoryWithRelativePath(relativePath, &server.opDelegate()));
   Json listing = Json::object();
   for (const auto& [name, item] : items) listing[name] = item.toJSON();
   return listing;

@@ -6,7 +6,7 @@ namespace kiv {
 
 Result<> Search::start(const std::string& searchText) {
   auto plans = TRY(server_.plans.activeBackupPlans());
-  if (plans.empty()) return fail(KivServer::errorDomain, -1, "No active backup plans");
+  if (plans.empty()) return failure("No active backup plans");
   replace(std::make_shared<SearchJob>(
       std::move(plans), searchText, [this](int64_t dbId) { return server_.locations.storageLocationWithDbId(dbId); },
       server_.storage));
