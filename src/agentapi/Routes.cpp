@@ -67,7 +67,6 @@ std::vector<RouteInfo> makeRoutes() {
        {backupPlanId, {"days", integer}}, nothing},
       {Route::changeEncryptionPassword, "POST", "/api/v1/backups/setEncryptionPassword",
        {backupPlanId, {"encryptionPassword"}}, nothing},
-      {Route::addKiv5Buckets, "POST", "/api/v1/backups/addKiv5Buckets", {{"planDbId", integer}}, json},
       // The plan is the body.
       {Route::backupTimesForBackupPlan, "POST", "/api/v1/nextBackupTimeForBackupPlan", {}, json},
       {Route::storedSizeForBackupPlan, "POST", "/api/v1/storedSizeForBackupPlan", {{"planDbId", integer}}, json},
@@ -179,6 +178,7 @@ std::vector<RouteInfo> makeRoutes() {
       {Route::searchResults, "POST", "/api/v2/searchResults", {}, json},
       {Route::cancelSearch, "POST", "/api/v2/cancelSearch", {}, nothing},
 
+      {Route::addKiv5Buckets, "POST", "/api/v1/backups/addKiv5Buckets", {{"planDbId", integer}}, json},
       {Route::kiv5Buckets, "POST", "/api/v1/kiv5Buckets", {storageLocationId, {"planUUID"}, encryptionPassword}, json},
       {Route::kiv5Commits, "POST", "/api/v1/kiv5Commits",
        {storageLocationId, {"planUUID"}, {"bucketUUID"}, {"startCommitSHA1", text, optional},

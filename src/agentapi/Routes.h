@@ -55,7 +55,6 @@ enum class Route {
   createTestBackupRecords,
   thinBackupRecords,
   changeEncryptionPassword,
-  addKiv5Buckets,
   backupTimesForBackupPlan,
   storedSizeForBackupPlan,
   latestBackupActivities,
@@ -126,6 +125,7 @@ enum class Route {
   cancelSearch,
 
   // Earlier versions and the other product
+  addKiv5Buckets,
   kiv5Buckets,
   kiv5Commits,
   kiv5Tree,

@@ -18,7 +18,13 @@ class RequestHandlers final : public APIHost {
   Result<Json> answer(const APICall& call) override;
 
  private:
-  Result<Json> carryOut(const APICall& call);
+  Result<Json> carryOut(Route route, const Json& parameters);
+  // One for each group of routes, in a file of its own.
+  Result<Json> carryOutSettings(Route route, const Json& parameters);
+  Result<Json> carryOutPlans(Route route, const Json& parameters);
+  Result<Json> carryOutLocations(Route route, const Json& parameters);
+  Result<Json> carryOutBackupSets(Route route, const Json& parameters);
+  Result<Json> carryOutFolders(Route route, const Json& parameters);
 
   KivServer& server_;
   WebSocketManager& pushes_;

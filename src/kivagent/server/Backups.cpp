@@ -13,6 +13,8 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "core/io/Files.h"
+#include "kivagent/activity/ReportMailer.h"
 #include "kivagent/server/PlanReports.h"
 #include "platform/Computer.h"
 
@@ -173,6 +175,20 @@ Result<> clearCache(KivServer& server, int64_t planDbId) {
   return clearCache(server, plan);
 }
 
+Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId) {
+  const auto opened = TRY(server.openLocation(storageLocationDbId));
+  TRY(opened.slfs.clearItemIdCache());
+  const auto backupSets = contentsOfDirectory(CachedFile::backupsCacheDirForStorageLocationDbId(storageLocationDbId));
+  if (!backupSets && backupSets.error().isNotFound()) return {};
+  if (!backupSets) return fail(backupSets.error());
+  for (const std::string& backupSet : *backupSets) {
+    // The index of one that a job is changing must stay.
+    const auto lease = TRY(waitForBackupSet(server, storageLocationDbId, backupSet, std::chrono::seconds(0)));
+    TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSet));
+  }
+  return {};
+}
+
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
@@ -195,6 +211,18 @@ Result<> stopBackupPlan(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   server.queue.post([&server, plan] { server.agent.stopBackup(plan); });
   return {};
+}
+
+Result<Bytes> activityLog(KivServer& server, const std::string& activityUUID) {
+  const Activity activity = TRY(server.activities.activityWithUUID(activityUUID));
+  return contentsOfFile(activity.activityLogPath.value_or(""));
+}
+
+Result<> sendTestEmail(const Json& request) {
+  const Json* settings = json::object(request, "emailReportJSON");
+  auto password = json::text(request, "smtpPassword");
+  if (!password) password = json::text(request, "password");
+  return ReportMailer(settings ? *settings : request, std::move(password)).sendTestEmail();
 }
 
 // --- The encryption password ---

@@ -15,8 +15,14 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId);
 Result<> startBackupPlan(KivServer& server, int64_t planDbId, RunRequest::Mode mode);
 Result<> stopBackupPlan(KivServer& server, int64_t planDbId);
 
+Result<Bytes> activityLog(KivServer& server, const std::string& activityUUID);
+// With a plan's e-mail settings, which need not be saved yet. The request has them as "emailReportJSON", or is them.
+Result<> sendTestEmail(const Json& request);
+
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
 Result<> clearCache(KivServer& server, int64_t planDbId);
+// Of all its backup sets. Fails when a job is changing one.
+Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId);
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to try out retention and lists
 
 }  // namespace kiv

@@ -10,6 +10,7 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/upkeep/InParallel.h"
+#include "model/BackupPlanSchedule.h"
 
 namespace kiv {
 namespace {
@@ -158,6 +159,14 @@ Json storedSizeJSONForBackupPlan(KivServer& server, const BackupPlan& plan) {
   return {{"totalStoredBytes", figures->totalStoredBytes},
           {"totalStoredBytesDate", textOfDate(figures->date)},
           {"hasBeenRun", true}};
+}
+
+Result<Json> nextBackupTimeJSON(KivServer& server, const BackupPlan& plan) {
+  const PlanLasts lasts = plan.planDbId ? TRY(server.lasts.load(*plan.planDbId)) : PlanLasts();
+  Json object = Json::object();
+  json::setDate(object, "nextBackupTime",
+                BackupPlanSchedule::nextScheduledBackupDate(plan, lasts.lastSessionEndDate, now()));
+  return object;
 }
 
 Json backupPlanJSONWithStoredSize(KivServer& server, const BackupPlan& plan) {

@@ -7,6 +7,8 @@ namespace kiv {
 
 Json backupPlanJSONWithStoredSize(KivServer& server, const BackupPlan& plan);
 Json storedSizeJSONForBackupPlan(KivServer& server, const BackupPlan& plan);
+// By its schedule, which need not be saved yet.
+Result<Json> nextBackupTimeJSON(KivServer& server, const BackupPlan& plan);
 Result<Json> statsJSON(KivServer& server);
 // By the names of the sets' directories: what each backup set at the location is.
 Result<Json> backupSummariesByBackupSetUUID(KivServer& server, StorageLocation location);

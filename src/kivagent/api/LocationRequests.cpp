@@ -1,0 +1,74 @@
+#include "kivagent/api/Replies.h"
+#include "kivagent/api/RequestHandlers.h"
+#include "kivagent/server/Backups.h"
+#include "kivagent/server/Locations.h"
+#include "kivagent/server/SavedLocations.h"
+
+namespace kiv {
+
+Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& parameters) {
+  switch (route) {
+    case Route::allStorageLocations:
+      return reply(server_.locations.allStorageLocations());
+    case Route::addFolderStorageLocation:
+      return reply(addFolderStorageLocation(server_, parameters));
+    case Route::addSFTPStorageLocation:
+      return reply(addSFTPStorageLocation(server_, parameters));
+    case Route::addS3StorageLocation:
+    case Route::addS3CompatibleStorageLocation:
+    case Route::addWasabiStorageLocation:
+    case Route::addTencentStorageLocation:
+    case Route::addFilebaseStorageLocation:
+    case Route::addMegaS4StorageLocation:
+    case Route::addStorjStorageLocation:
+    case Route::addB2StorageLocation:
+    case Route::addGCSStorageLocation:
+    case Route::addGoogleStorageLocation:
+    case Route::addAmazonDriveStorageLocation:
+    case Route::addDropboxStorageLocation:
+    case Route::addOneDriveStorageLocation:
+    case Route::addSharePointStorageLocation:
+    case Route::addPCloudStorageLocation:
+    case Route::s3BucketNames:
+    case Route::b2Buckets:
+    case Route::gcsBuckets:
+    case Route::googleSharedDrives:
+    case Route::setDualStackHostname:
+    case Route::accountEmailAddressForDropbox:
+    case Route::accountEmailAddressForMSGraph:
+    case Route::accountEmailAddressForPCloud:
+    case Route::kivPremiumStoredSize:
+      return unavailable("Storage locations of this type are");
+    case Route::oauthCode:
+      return Json::object();
+    case Route::updateStorageLocationName:
+      return reply(renameStorageLocation(server_, integer(parameters, "storageLocationId"), text(parameters, "name")));
+    case Route::updateStorageLocationCredentials:
+      return reply(updateStorageLocationCredentials(server_, parameters));
+    case Route::clearCacheForStorageLocation:
+      return reply(clearStorageLocationCache(server_, integer(parameters, "storageLocationId")));
+    case Route::deleteStorageLocation:
+      return reply(server_.locations.deleteStorageLocation(integer(parameters, "storageLocationId")));
+    case Route::acceptFingerprint:
+      return reply(acceptFingerprint(server_, integer(parameters, "storageLocationId")));
+    case Route::objectLockEnabled: {
+      const auto opened = TRY(server_.openLocation(integer(parameters, "storageLocationId")));
+      return replyWith("objectLockEnabled", opened.slfs.isObjectLockEnabled());
+    }
+    case Route::storageLocationSecrets:
+      return storageLocationSecretsJSON(server_, integer(parameters, "storageLocationId"));
+    case Route::oauthTokenIsValid:
+      return oauthTokenIsValidJSON(server_, integer(parameters, "storageLocationId"));
+    case Route::itemsByNameAtStorageLocation:
+      return itemsByNameAtStorageLocation(server_, integer(parameters, "storageLocationId"),
+                                          text(parameters, "relativePath"));
+
+    // --- Other groups ---
+    case Route::login... Route::testEmailSettings:
+    case Route::backupSummaries... Route::verifyAccountPassword:
+      break;
+  }
+  return Json();
+}
+
+}  // namespace kiv
