@@ -6,6 +6,7 @@
 
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/read/PlanKeySet.h"
+#include "backupset/write/BackupSetCleaner.h"
 #include "backupset/write/BackupSetInitializer.h"
 #include "backupset/write/BackupSetWriter.h"
 #include "backupset/write/Chunker.h"
@@ -66,8 +67,9 @@ class TestBackupSet final : private PlanStore {
     do record.creationDate = dateFromSeconds(static_cast<double>(++lastSecond_));
     while (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), nullptr)));
     TRY(writer.putBackupRecord(record, {}));
-    for (const auto& relativePath : earlier) TRY(writer.deleteBackupRecordWithRelativePath(relativePath, nullptr));
-    return writer.deleteUnreferencedData(false, {}, nullptr, 0);
+    BackupSetCleaner cleaner(slfs, plan_, decryptor.get(), *index);
+    for (const auto& relativePath : earlier) TRY(cleaner.deleteBackupRecordWithRelativePath(relativePath, nullptr));
+    return cleaner.deleteUnreferencedData(false, {}, nullptr, 0);
   }
 
  private:

@@ -4,6 +4,9 @@
 #include <fstream>
 
 #include "TestRuns.h"
+#include "backupset/format/BackupConfig.h"
+#include "backupset/read/PlanKeySet.h"
+#include "backupset/write/BackupSetWriter.h"
 #include "kivagent/upkeep/BackupRecordThinnerInitializer.h"
 
 namespace kiv {
@@ -29,7 +32,11 @@ TEST(ThinBackupSet, LeavesASetWholeOverYears) {
       plan, *location, runs.storageLocation.providerType, runs.storage().secrets, nobody, [](const std::string&) {},
       [&](auto&, Date) { ++deleted; }, nullptr);
   ASSERT_TRUE(opened) << opened.error().description();
-  const auto& [encryptor, decryptor, reader, index, writer, thinner] = **opened;
+  const auto& [decryptor, reader, index, cleaner, thinner] = **opened;
+  const auto keySet = std::make_shared<const KeySet>(
+      openPlanKeySet(*location, plan.planUUID, plan.planDbId, runs.storage().secrets, nullptr).value());
+  const auto encryptor = Encryptor::create(keySet).value();
+  BackupSetWriter writer(*location, plan, encryptor.get(), decryptor.get(), BackupConfig::kSHA256, *index, false);
 
   // Each backup has a new file, and others that change every few backups: packs are shared by records that stay and
   // records that go.
@@ -39,28 +46,28 @@ TEST(ThinBackupSet, LeavesASetWholeOverYears) {
     std::vector<Tree::Child> files;
     for (int every : {1, 2, 5, 30, 200}) {
       const std::string content = fmt::format("{} {}", every, i / every);
-      const auto put = writer->putBlob(bytesOf(content), "file", "FOLDER", buffers, {});
+      const auto put = writer.putBlob(bytesOf(content), "file", "FOLDER", buffers, {});
       ASSERT_TRUE(put);
       files.push_back({std::to_string(every),
                        std::make_shared<const Node>(Node{
                            .dataBlobLocs = {put->blobLoc}, .itemSize = content.size(), .containedFilesCount = 1})});
     }
     const Tree folder(std::move(files));
-    const auto tree = writer->putTree(folder, "FOLDER", buffers, {});
+    const auto tree = writer.putTree(folder, "FOLDER", buffers, {});
     ASSERT_TRUE(tree);
     const Date date = now() - (count - i) * std::chrono::hours(97);
     ASSERT_TRUE(
-        writer->putBackupRecord({.isComplete = true,
-                                 .version = BackupRecord::kCurrentVersion,
-                                 .computerOSType = Node::kMacOS,
-                                 .backupFolderUUID = "FOLDER",
-                                 .backupPlanUUID = plan.planUUID,
-                                 .creationDate = date,
-                                 .backupRecordErrors = std::vector<BackupRecordError>(),
-                                 .storageClass = "STANDARD",
-                                 .node = std::make_shared<const Node>(Node{
-                                     .treeBlobLoc = *tree, .itemSize = folder.itemSize(), .containedFilesCount = 5})},
-                                {}));
+        writer.putBackupRecord({.isComplete = true,
+                                .version = BackupRecord::kCurrentVersion,
+                                .computerOSType = Node::kMacOS,
+                                .backupFolderUUID = "FOLDER",
+                                .backupPlanUUID = plan.planUUID,
+                                .creationDate = date,
+                                .backupRecordErrors = std::vector<BackupRecordError>(),
+                                .storageClass = "STANDARD",
+                                .node = std::make_shared<const Node>(Node{
+                                    .treeBlobLoc = *tree, .itemSize = folder.itemSize(), .containedFilesCount = 5})},
+                               {}));
     ASSERT_TRUE(thinner->thinBackupRecordsAsOf(date, nullptr));
   }
   EXPECT_EQ(runs.records().size(), count + 1 - deleted);

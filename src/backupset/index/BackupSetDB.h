@@ -3,26 +3,72 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
 
-#include "backupset/index/RecordQueries.h"
-#include "backupset/write/BackupSetIndex.h"
+#include "backupset/format/BackupRecord.h"
+#include "backupset/format/BlobLoc.h"
+#include "backupset/format/Tree.h"
 #include "core/sqlite/Database.h"
 
 namespace kiv {
 
-// The local index of what one backup set holds at its storage location: a SQLite file in the set's cache directory.
-// It can always be rebuilt from storage. Any thread may call; several instances may be open on one file.
+struct PackedBlobEntry {
+  BlobLoc blobLoc;
+  int64_t packedBlobDbId = 0;  // may be 0 as long as the pack is not committed
+  bool packFileIsCommitted = false;
+  std::optional<Date> lockedUntil;
+};
+
+struct UnpackedBlobEntry {
+  std::string relativePath;
+  uint64_t length = 0;
+  std::optional<bool> stretchEncryptionKey;  // absent: not known
+  std::optional<int32_t> compressionType;    // absent: not known
+  std::optional<std::string> itemChecksum;
+  int64_t unpackedBlobDbId = 0;
+  std::optional<Date> lockedUntil;
+};
+
+struct UnreferencedFile {
+  std::string relativePath;
+  std::optional<std::string> versionIds;
+};
+
+struct UnreferencedTrees {
+  std::vector<BlobLoc> blobLocs;
+  int64_t highestTreeDbId = 0;  // the bound for the next call
+};
+
+struct BackupRecordTotals {
+  // Of the newest complete record of each folder.
+  struct Contents {
+    uint64_t containedFilesCount = 0;
+    uint64_t totalSize = 0;
+  };
+  uint64_t backupRecordCount = 0;
+  std::optional<Contents> contents;  // absent when one of these records doesn't tell
+};
+
+// The local index of what one backup set holds at its storage location, where each object lies and what refers to it: a
+// SQLite file in the set's cache directory. It can always be rebuilt from storage. Any thread may call; several
+// instances may be open on one file.
 //
-// The work is done by functions that take the Connection& of a block, one header per subject: Schema, Names, BlobIndex,
-// TreeIndex, RecordQueries, Removal, ObjectLocks. The members here run the most used ones, each in one block; run the
-// others with inDatabase or inTransaction. Upkeep and Search take the index itself, and let go of it between blocks.
-class BackupSetDB final : public BackupSetIndex {
+// What is looked up and not there is an absent value, or the error -2 where an operation needs it. "Newest" is the
+// highest row id; "valid" copies may be reused.
+//
+// Each member is one block. Their SQL is in one file per subject: BlobIndex, TreeIndex, RecordQueries, Removal. What
+// the rebuild and others put together to blocks of their own is in functions that take the Connection& of a block, in
+// the headers of the same names and in Schema, Names and ObjectLocks; run these with inDatabase or inTransaction.
+// Upkeep and Search take the index itself, so that others can use it between their blocks.
+class BackupSetDB final {
  public:
   // Creates or upgrades the file. A damaged one is replaced by an empty one, unless another instance has it open; a
   // marker file remembers that until the index is rebuilt.
   static Result<std::unique_ptr<BackupSetDB>> open(const std::string& cacheDir,
                                                    std::string_view storageLocationProviderType);
-  ~BackupSetDB() override;
+  ~BackupSetDB();
 
   static std::string dbPath(const std::string& cacheDir);
   // With all that belongs to it. Fails while an instance is open.
@@ -56,65 +102,85 @@ class BackupSetDB final : public BackupSetIndex {
   }
   void interrupt() { database_->interrupt(); }  // from any thread: the running statement fails with 9
 
-  // --- Blobs and packs ---
+  // --- Blobs and packs (BlobIndex.cpp) ---
+  // The newest valid copy in a pack of that storage class, stored yet or not.
   Result<std::optional<PackedBlobEntry>> blobLocForNewestValidPackedBlobWithBlobIdentifier(
-      const std::string& blobIdentifier, const std::string& storageClass) override;
-  Result<std::optional<UnpackedBlobEntry>> validUnpackedBlobWithBlobIdentifier(
-      const std::string& blobIdentifier, const std::string& storageClass) override;
+      const std::string& blobIdentifier, const std::string& storageClass);
+  // The oldest valid standalone copy.
+  Result<std::optional<UnpackedBlobEntry>> validUnpackedBlobWithBlobIdentifier(const std::string& blobIdentifier,
+                                                                               const std::string& storageClass);
   Result<> updateUnpackedBlobWithDbId(int64_t unpackedBlobDbId, bool stretchEncryptionKey, int32_t compressionType,
-                                      bool unknown) override;
-  Result<> setValidForPackedBlobDbId(bool valid, int64_t packedBlobDbId) override;
-  Result<> setValidForUnpackedBlobDbId(bool valid, int64_t unpackedBlobDbId) override;
-  Result<> setValidForUnpackedBlobWithRelativePath(bool valid, const std::string& relativePath) override;
+                                      bool unknown);
+  Result<> setValidForPackedBlobDbId(bool valid, int64_t packedBlobDbId);
+  Result<> setValidForUnpackedBlobDbId(bool valid, int64_t unpackedBlobDbId);
+  Result<> setValidForUnpackedBlobWithRelativePath(bool valid, const std::string& relativePath);
+  // Updates the row of the same path if there is one.
   Result<> insertValidUnpackedBlobLoc(const BlobLoc& blobLoc, const std::string& storageClass,
                                       const std::optional<std::string>& itemChecksum, std::optional<Date> lockedUntil,
-                                      const std::optional<std::string>& versionIds) override;
+                                      const std::optional<std::string>& versionIds);
+  // A pack and its objects become known when the first object is added, and count as stored when committed.
   Result<int64_t> insertUncommittedPackFileWithRelativePath(const std::string& relativePath, bool isLargePack,
-                                                            const std::string& storageClass) override;
-  Result<> insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId) override;
+                                                            const std::string& storageClass);
+  Result<> insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId);
+  // Durable when it returns.
   Result<> commitPackFileWithDbId(int64_t packFileDbId, uint64_t size, const std::optional<std::string>& itemChecksum,
-                                  std::optional<Date> lockedUntil) override;
+                                  std::optional<Date> lockedUntil);
 
-  // --- Trees and records ---
-  Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(
-      const std::string& blobIdentifier) override;
-  Result<> setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blobLoc) override;
-  Result<> insertTree(const Tree& tree, const BlobLoc& blobLoc, int64_t packFileDbId,
-                      const std::string& storageClass) override;
-  Result<> insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum) override;
-  // For a record imported from version 5: where its root tree is stored.
-  Result<> insertBackupRecord(const BackupRecord& record, const BlobLoc* kiv5TreeBlobLoc,
-                              const std::optional<std::string>& itemChecksum);
+  // --- Trees and records (TreeIndex.cpp) ---
+  // One that names something unknown is refused with this code.
+  static constexpr int64_t kUnknownObject = -50;
+  Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(const std::string& blobIdentifier);
+  Result<> setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blobLoc);
+  // The storage class is the one in which the tree's standalone blobs are looked up.
+  Result<> insertTree(const Tree& tree, const BlobLoc& blobLoc, int64_t packFileDbId, const std::string& storageClass);
+  // For a record imported from version 5 also where its root tree is stored.
+  Result<> insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum,
+                              const BlobLoc* kiv5TreeBlobLoc = nullptr);
   Result<int64_t> dbIdForBackupRecordWithRelativePath(const std::string& relativePath);  // -2
 
-  // --- Queries ---
+  // --- Which records there are, and how much the set holds (RecordQueries.cpp) ---
+  // Relative paths of a folder's records, newest first. Unreadable ones are those that could not be read when the index
+  // was rebuilt.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
-      const std::string& backupFolderUUID, bool includeUnreadable) override;
+      const std::string& backupFolderUUID, bool includeUnreadable);
   Result<std::vector<std::string>> relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
+  // The newest record, if there is one.
   Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
   Result<std::optional<std::string>> relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
+  Result<std::optional<std::string>> relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID(
+      const std::string& backupFolderUUID, bool includeUnreadable);
+  // While there are any, nobody knows what they need: nothing may be removed as unreferenced.
+  Result<uint64_t> countOfUnreadableBackupRecords();
   Result<BackupRecordTotals> backupRecordTotals();
-  Result<uint64_t> totalStoredBytes() override;
+  // The size of all pack files and standalone blobs.
+  Result<uint64_t> totalStoredBytes();
   Result<uint64_t> totalStoredBytesForStorageClass(const std::string& storageClass);
-  Result<uint64_t> countOfUnreadableBackupRecords() override;
 
-  // --- Removal ---
-  Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath) override;
-  Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit) override;
-  Result<> deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs) override;
-  Result<> deleteUnreferencedPackedBlobs() override;
-  Result<std::vector<UnreferencedFile>> unreferencedPackFilesWithIncludeUnknown(bool includeUnknown) override;
-  Result<> deletePackFileWithRelativePath(const std::string& relativePath) override;
-  Result<std::vector<UnreferencedFile>> unreferencedUnpackedBlobsWithIncludeUnknown(bool includeUnknown) override;
-  Result<> deleteUnpackedBlobWithRelativePath(const std::string& relativePath) override;
-  // Call it before anything else after opening for a run or a rebuild.
+  // --- What leaves the set (Removal.cpp) ---
+  // Records, and then whatever no record reaches any more. That goes step by step, since each looks at the rows that
+  // the one before has left: trees from above to below, blobs in packs, pack files, standalone blobs. The objects are
+  // removed by BackupSetCleaner.
+
+  // With its references. What it referred to stays. -2 when there is no such record.
+  Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath);
+  // Starts below the tree with that row id and goes down. Below means stored earlier: children are.
+  Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit);
+  Result<> deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs);
+  Result<> deleteUnreferencedPackedBlobs();
+  // Neither lists what is still locked. Unknown ones are those that no record explains after a rebuild. The files
+  // listed may be removed from storage: that nothing needs them is durable.
+  Result<std::vector<UnreferencedFile>> unreferencedPackFilesWithIncludeUnknown(bool includeUnknown);
+  Result<> deletePackFileWithRelativePath(const std::string& relativePath);
+  Result<std::vector<UnreferencedFile>> unreferencedUnpackedBlobsWithIncludeUnknown(bool includeUnknown);
+  Result<> deleteUnpackedBlobWithRelativePath(const std::string& relativePath);
+
+  // Takes what a crash kept from being stored, and all trees that need it, out of reuse, so that no new record comes to
+  // need it. The next removal of unreferenced data deletes them, and the pack's object if it was stored after all. Call
+  // it before anything else after opening for a run or a rebuild.
   Result<> setUncommittedInvalid();
-
-  // --- Object locks ---
-  Result<> updateLockedUntilForUnpackedBlobWithRelativePath(const std::string& relativePath, Date date) override;
 
  private:
   struct File;

@@ -48,24 +48,25 @@ Result<std::optional<PackedBlobEntry>> blobLocForNewestValidPackedBlobWithBlobId
                          .lockedUntil = row.date(8)};
 }
 
-Result<std::optional<UnpackedBlobEntry>> validUnpackedBlobWithBlobIdentifier(Connection& db,
-                                                                             const std::string& blobIdentifier,
-                                                                             const std::string& storageClass) {
-  auto row = TRY(
-      db.query("SELECT rd.path, ub.filename, ub.length, ub.stretch_encryption_key, ub.compression_type, "
-               "ub.item_checksum, ub.id, ub.locked_until FROM unpacked_blobs ub, relative_dirs rd "
-               "WHERE ub.valid = 1 AND ub.relative_dir_id = rd.id AND ub.blob_identifier = ? AND ub.storage_class = ? "
-               "ORDER BY ub.id",
-               blobIdentifier, storageClass));
-  if (!TRY(row.next())) return std::nullopt;
-  UnpackedBlobEntry entry{.relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
-                          .length = row.unsignedInteger(2),
-                          .itemChecksum = row.optionalText(5),
-                          .unpackedBlobDbId = row.integer(6),
-                          .lockedUntil = row.date(7)};
-  if (!row.isNull(3)) entry.stretchEncryptionKey = row.integer(3) != 0;
-  if (!row.isNull(4)) entry.compressionType = static_cast<int32_t>(row.integer(4));
-  return entry;
+// Standalone blobs don't wait, so this needs no written ones.
+Result<std::optional<UnpackedBlobEntry>> BackupSetDB::validUnpackedBlobWithBlobIdentifier(
+    const std::string& blobIdentifier, const std::string& storageClass) {
+  return database_->inDatabase([&](Connection& db) -> Result<std::optional<UnpackedBlobEntry>> {
+    auto row = TRY(db.query("SELECT rd.path, ub.filename, ub.length, ub.stretch_encryption_key, ub.compression_type, "
+                            "ub.item_checksum, ub.id, ub.locked_until FROM unpacked_blobs ub, relative_dirs rd "
+                            "WHERE ub.valid = 1 AND ub.relative_dir_id = rd.id AND ub.blob_identifier = ? "
+                            "AND ub.storage_class = ? ORDER BY ub.id",
+                            blobIdentifier, storageClass));
+    if (!TRY(row.next())) return std::nullopt;
+    UnpackedBlobEntry entry{.relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
+                            .length = row.unsignedInteger(2),
+                            .itemChecksum = row.optionalText(5),
+                            .unpackedBlobDbId = row.integer(6),
+                            .lockedUntil = row.date(7)};
+    if (!row.isNull(3)) entry.stretchEncryptionKey = row.integer(3) != 0;
+    if (!row.isNull(4)) entry.compressionType = static_cast<int32_t>(row.integer(4));
+    return entry;
+  });
 }
 
 Result<FoundUnpackedBlob> selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(Connection& db,
@@ -255,31 +256,56 @@ Result<int64_t> updateNewestValidUnpackedBlobWithBlobLoc(Connection& db, const B
   });
 }
 
-Result<> updateUnpackedBlobWithDbId(Connection& db, int64_t unpackedBlobDbId, bool stretchEncryptionKey,
-                                    int32_t compressionType, bool unknown) {
-  return requireOneRow(
-      TRY(db.execute(
-          "UPDATE unpacked_blobs SET stretch_encryption_key = ?, compression_type = ?, unknown = ? WHERE id = ?",
-          stretchEncryptionKey, compressionType, unknown, unpackedBlobDbId)),
-      fmt::format("failed to update unpacked blob id {}", unpackedBlobDbId));
+Result<> BackupSetDB::insertValidUnpackedBlobLoc(const BlobLoc& blobLoc, const std::string& storageClass,
+                                                 const std::optional<std::string>& itemChecksum,
+                                                 std::optional<Date> lockedUntil,
+                                                 const std::optional<std::string>& versionIds) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    TRY(kiv::insertValidUnpackedBlobLoc(db, blobLoc, storageClass, itemChecksum, lockedUntil, versionIds));
+    return {};
+  });
 }
 
-Result<> setValidForPackedBlobDbId(Connection& db, bool valid, int64_t packedBlobDbId) {
-  return requireOneRow(TRY(db.execute("UPDATE packed_blobs SET valid = ? WHERE id = ?", valid, packedBlobDbId)),
-                       "must update exactly 1 row in packed_blobs");
+Result<> BackupSetDB::updateUnpackedBlobWithDbId(int64_t unpackedBlobDbId, bool stretchEncryptionKey,
+                                                 int32_t compressionType, bool unknown) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    const auto changed = TRY(db.execute(
+        "UPDATE unpacked_blobs SET stretch_encryption_key = ?, compression_type = ?, unknown = ? WHERE id = ?",
+        stretchEncryptionKey, compressionType, unknown, unpackedBlobDbId));
+    return requireOneRow(changed, fmt::format("failed to update unpacked blob id {}", unpackedBlobDbId));
+  });
 }
 
-Result<> setValidForUnpackedBlobDbId(Connection& db, bool valid, int64_t unpackedBlobDbId) {
-  return requireOneRow(TRY(db.execute("UPDATE unpacked_blobs SET valid = ? WHERE id = ?", valid, unpackedBlobDbId)),
-                       "must update exactly 1 row in unpacked_blobs");
+// --- Valid flags ---
+
+Result<> BackupSetDB::setValidForPackedBlobDbId(bool valid, int64_t packedBlobDbId) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    return requireOneRow(TRY(db.execute("UPDATE packed_blobs SET valid = ? WHERE id = ?", valid, packedBlobDbId)),
+                         "must update exactly 1 row in packed_blobs");
+  });
 }
 
-Result<> setValidForUnpackedBlobWithRelativePath(Connection& db, bool valid, const std::string& relativePath) {
-  const auto changed =
-      TRY(db.execute("UPDATE unpacked_blobs SET valid = ? "
-                     "WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) AND filename = ?",
-                     valid, stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
-  return requireOneRow(changed, fmt::format("unexpected update of {} rows in unpacked_blobs table", changed));
+// The object of an invalid standalone blob may be removed next: nothing may find it again after a power cut.
+Result<> BackupSetDB::setValidForUnpackedBlobDbId(bool valid, int64_t unpackedBlobDbId) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        return requireOneRow(
+            TRY(db.execute("UPDATE unpacked_blobs SET valid = ? WHERE id = ?", valid, unpackedBlobDbId)),
+            "must update exactly 1 row in unpacked_blobs");
+      },
+      Durability::full);
+}
+
+Result<> BackupSetDB::setValidForUnpackedBlobWithRelativePath(bool valid, const std::string& relativePath) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        const auto changed =
+            TRY(db.execute("UPDATE unpacked_blobs SET valid = ? "
+                           "WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) AND filename = ?",
+                           valid, stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
+        return requireOneRow(changed, fmt::format("unexpected update of {} rows in unpacked_blobs table", changed));
+      },
+      Durability::full);
 }
 
 }  // namespace kiv

@@ -1,8 +1,7 @@
 #pragma once
 
+#include "backupset/index/BackupSetDB.h"
 #include "backupset/read/DBLStats.h"
-#include "backupset/write/BackupSetIndex.h"
-#include "core/sqlite/Database.h"
 
 // Where the copies of blobs lie: standalone objects ("unpacked"), pack files, and the blobs in packs.
 // These run inside a block of BackupSetDB. Those that give a row id fail with -2 when there is no such row.
@@ -16,8 +15,6 @@ struct FoundUnpackedBlob {
 
 // --- By identifier, for deduplication ---
 Result<std::optional<PackedBlobEntry>> blobLocForNewestValidPackedBlobWithBlobIdentifier(
-    Connection& db, const std::string& blobIdentifier, const std::string& storageClass);
-Result<std::optional<UnpackedBlobEntry>> validUnpackedBlobWithBlobIdentifier(  // the oldest
     Connection& db, const std::string& blobIdentifier, const std::string& storageClass);
 // Prefers the newest of which all is known.
 Result<FoundUnpackedBlob> selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(Connection& db,
@@ -63,12 +60,5 @@ Result<int64_t> insertValidUnpackedBlobWithBlobIdentifier(Connection& db, const 
 // Fills in what a listing didn't tell, from a node that refers to the blob.
 Result<int64_t> updateNewestValidUnpackedBlobWithBlobLoc(Connection& db, const BlobLoc& blobLoc,
                                                          DBLStats* stats = nullptr);
-Result<> updateUnpackedBlobWithDbId(Connection& db, int64_t unpackedBlobDbId, bool stretchEncryptionKey,
-                                    int32_t compressionType, bool unknown);
-
-// --- Valid flags ---
-Result<> setValidForPackedBlobDbId(Connection& db, bool valid, int64_t packedBlobDbId);
-Result<> setValidForUnpackedBlobDbId(Connection& db, bool valid, int64_t unpackedBlobDbId);
-Result<> setValidForUnpackedBlobWithRelativePath(Connection& db, bool valid, const std::string& relativePath);
 
 }  // namespace kiv

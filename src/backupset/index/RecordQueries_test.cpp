@@ -1,5 +1,3 @@
-#include "backupset/index/RecordQueries.h"
-
 #include "backupset/index/TestIndex.h"
 
 namespace kiv {
@@ -29,11 +27,7 @@ TEST_F(RecordQueriesTest, GivesAFoldersRecordsNewestFirst) {
               ElementsAre("unreadable5", "incomplete4", "incomplete2"));
   EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("f", false).value(), "incomplete4");
   EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", false).value(), "complete3");
-  EXPECT_EQ(db_->inDatabase([](Connection& db) {
-                 return relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID(db, "f", true);
-               })
-                .value(),
-            "unreadable5");
+  EXPECT_EQ(db_->relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID("f", true).value(), "unreadable5");
   EXPECT_EQ(db_->countOfUnreadableBackupRecords().value(), 1);
 
   EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("none", true).value(), IsEmpty());

@@ -8,146 +8,173 @@ namespace kiv {
 
 namespace {
 
-std::string path(const Statement& row) {
+std::string pathOf(const Statement& row) {
   return stringByAppendingPathComponent(row.textView(0), row.textView(1));
 }
 
 Result<std::vector<std::string>> paths(Result<Statement> query) {
-  return allRows(std::move(query), path);
+  return allRows(std::move(query), pathOf);
 }
 
 Result<std::vector<UnreferencedFile>> files(Result<Statement> query) {
   return allRows(std::move(query), [](const Statement& row) {
-    return UnreferencedFile{.relativePath = path(row), .versionIds = row.optionalText(2)};
+    return UnreferencedFile{.relativePath = pathOf(row), .versionIds = row.optionalText(2)};
   });
 }
 
 }  // namespace
 
-Result<> deleteBackupRecordWithRelativePath(Connection& db, const std::string& relativePath) {
-  // Nothing keeps the path from being there twice.
-  const auto dbIds =
-      TRY(allRows(db.query("DELETE FROM backup_records WHERE relative_path = ? RETURNING id", relativePath),
-                  [](const Statement& row) { return row.integer(0); }));
-  if (dbIds.empty()) return fail(kBackupSetDBErrorDomain, -2, "backup record not found in database: " + relativePath);
-  for (const auto dbId : dbIds) {
-    TRY(db.execute("DELETE FROM backup_record_tree_refs WHERE backup_record_id = ?", dbId));
-    TRY(db.execute("DELETE FROM backup_record_unpacked_blob_refs WHERE backup_record_id = ?", dbId));
-    TRY(db.execute("DELETE FROM backup_record_packed_blob_refs WHERE backup_record_id = ?", dbId));
-  }
-  return {};
+// The record's object may be removed next.
+Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& relativePath) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        // Nothing keeps the path from being there twice.
+        const auto dbIds =
+            TRY(allRows(db.query("DELETE FROM backup_records WHERE relative_path = ? RETURNING id", relativePath),
+                        [](const Statement& row) { return row.integer(0); }));
+        if (dbIds.empty())
+          return fail(kBackupSetDBErrorDomain, -2, "backup record not found in database: " + relativePath);
+        for (const auto dbId : dbIds) {
+          TRY(db.execute("DELETE FROM backup_record_tree_refs WHERE backup_record_id = ?", dbId));
+          TRY(db.execute("DELETE FROM backup_record_unpacked_blob_refs WHERE backup_record_id = ?", dbId));
+          TRY(db.execute("DELETE FROM backup_record_packed_blob_refs WHERE backup_record_id = ?", dbId));
+        }
+        return {};
+      },
+      Durability::full);
 }
 
-Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(Connection& db, int64_t treeDbId, int limit) {
-  UnreferencedTrees trees{.highestTreeDbId = treeDbId};
-  auto row =
-      TRY(db.query("SELECT pfrd.path, pf.filename, t.offset, t.length, t.blob_identifier, pf.is_large_pack, t.id "
-                   "FROM trees t CROSS JOIN pack_files pf CROSS JOIN relative_dirs pfrd "
-                   "WHERE t.id < ? AND pf.id = t.pack_file_id AND pf.relative_dir_id = pfrd.id "
-                   "AND NOT EXISTS (SELECT 1 FROM backup_record_tree_refs WHERE referred_to_tree_id = t.id) "
-                   "AND NOT EXISTS (SELECT 1 FROM tree_tree_refs WHERE referred_to_tree_id = t.id) "
-                   "ORDER BY t.id DESC LIMIT ?",
-                   treeDbId, limit));
-  while (TRY(row.next())) {
-    if (trees.blobLocs.empty()) trees.highestTreeDbId = row.integer(6);
-    trees.blobLocs.push_back({.blobIdentifier = row.text(4),
-                              .isPacked = true,
-                              .isLargePack = row.integer(5) != 0,
-                              .relativePath = path(row),
-                              .offset = row.unsignedInteger(2),
-                              .length = row.unsignedInteger(3)});
-  }
-  return trees;
-}
-
-Result<> deleteTreesWithBlobLocs(Connection& db, const std::vector<BlobLoc>& blobLocs) {
-  for (const auto& blobLoc : blobLocs) {
-    // The writer and the loader may each have a row for the same place, and the other one may be in use.
+Result<UnreferencedTrees> BackupSetDB::unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit) {
+  return inDatabase([&](Connection& db) -> Result<UnreferencedTrees> {
+    UnreferencedTrees trees{.highestTreeDbId = treeDbId};
     auto row =
-        TRY(db.query("SELECT t.id FROM relative_dirs rd, pack_files pf, trees t WHERE rd.path = ? "
-                     "AND pf.relative_dir_id = rd.id AND pf.filename = ? AND t.pack_file_id = pf.id "
-                     "AND t.blob_identifier = ? AND t.offset = ? AND t.length = ? "
+        TRY(db.query("SELECT pfrd.path, pf.filename, t.offset, t.length, t.blob_identifier, pf.is_large_pack, t.id "
+                     "FROM trees t CROSS JOIN pack_files pf CROSS JOIN relative_dirs pfrd "
+                     "WHERE t.id < ? AND pf.id = t.pack_file_id AND pf.relative_dir_id = pfrd.id "
                      "AND NOT EXISTS (SELECT 1 FROM backup_record_tree_refs WHERE referred_to_tree_id = t.id) "
-                     "AND NOT EXISTS (SELECT 1 FROM tree_tree_refs WHERE referred_to_tree_id = t.id)",
-                     stringByDeletingLastPathComponent(*blobLoc.relativePath), lastPathComponent(*blobLoc.relativePath),
-                     blobLoc.blobIdentifier, blobLoc.offset, blobLoc.length));
-    if (!TRY(row.next()))
-      return fail(kBackupSetDBErrorDomain, -2,
-                  fmt::format("tree {} not found in database, or in use", blobLoc.description()));
-    const auto dbId = row.integer(0);
-    TRY(db.execute("DELETE FROM tree_unpacked_blob_refs WHERE referring_tree_id = ?", dbId));
-    TRY(db.execute("DELETE FROM tree_packed_blob_refs WHERE referring_tree_id = ?", dbId));
-    TRY(db.execute("DELETE FROM tree_tree_refs WHERE referring_tree_id = ?", dbId));
-    TRY(db.execute("DELETE FROM trees WHERE id = ?", dbId));
-  }
-  return {};
+                     "AND NOT EXISTS (SELECT 1 FROM tree_tree_refs WHERE referred_to_tree_id = t.id) "
+                     "ORDER BY t.id DESC LIMIT ?",
+                     treeDbId, limit));
+    while (TRY(row.next())) {
+      if (trees.blobLocs.empty()) trees.highestTreeDbId = row.integer(6);
+      trees.blobLocs.push_back({.blobIdentifier = row.text(4),
+                                .isPacked = true,
+                                .isLargePack = row.integer(5) != 0,
+                                .relativePath = pathOf(row),
+                                .offset = row.unsignedInteger(2),
+                                .length = row.unsignedInteger(3)});
+    }
+    return trees;
+  });
 }
 
-Result<> deleteUnreferencedPackedBlobs(Connection& db) {
-  const auto deleted = TRY(
-      db.execute("DELETE FROM packed_blobs WHERE "
-                 "NOT EXISTS (SELECT 1 FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id = packed_blobs.id) "
-                 "AND NOT EXISTS (SELECT 1 FROM backup_record_packed_blob_refs WHERE "
-                 "referred_to_packed_blob_id = packed_blobs.id)"));
-  LOG_DEBUG("deleted {} unreferenced packed blobs", deleted);
-  return {};
+Result<> BackupSetDB::deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    for (const auto& blobLoc : blobLocs) {
+      // The writer and the loader may each have a row for the same place, and the other one may be in use.
+      auto row = TRY(db.query("SELECT t.id FROM relative_dirs rd, pack_files pf, trees t WHERE rd.path = ? "
+                              "AND pf.relative_dir_id = rd.id AND pf.filename = ? AND t.pack_file_id = pf.id "
+                              "AND t.blob_identifier = ? AND t.offset = ? AND t.length = ? "
+                              "AND NOT EXISTS (SELECT 1 FROM backup_record_tree_refs WHERE referred_to_tree_id = t.id) "
+                              "AND NOT EXISTS (SELECT 1 FROM tree_tree_refs WHERE referred_to_tree_id = t.id)",
+                              stringByDeletingLastPathComponent(*blobLoc.relativePath),
+                              lastPathComponent(*blobLoc.relativePath), blobLoc.blobIdentifier, blobLoc.offset,
+                              blobLoc.length));
+      if (!TRY(row.next()))
+        return fail(kBackupSetDBErrorDomain, -2,
+                    fmt::format("tree {} not found in database, or in use", blobLoc.description()));
+      const auto dbId = row.integer(0);
+      TRY(db.execute("DELETE FROM tree_unpacked_blob_refs WHERE referring_tree_id = ?", dbId));
+      TRY(db.execute("DELETE FROM tree_packed_blob_refs WHERE referring_tree_id = ?", dbId));
+      TRY(db.execute("DELETE FROM tree_tree_refs WHERE referring_tree_id = ?", dbId));
+      TRY(db.execute("DELETE FROM trees WHERE id = ?", dbId));
+    }
+    return {};
+  });
 }
 
-Result<std::vector<UnreferencedFile>> unreferencedPackFilesWithIncludeUnknown(Connection& db, bool includeUnknown) {
-  return files(
-      db.query("SELECT pfrd.path, pf.filename, pf.version_ids FROM pack_files pf, relative_dirs pfrd "
-               "WHERE NOT EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
-               "AND NOT EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pf.id) AND pf.relative_dir_id = pfrd.id "
-               "AND (pf.locked_until IS NULL OR pf.locked_until < ?) AND (? OR pf.unknown = 0)",
-               now(), includeUnknown));
+Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
+  return inTransaction([](Connection& db) -> Result<> {
+    const auto deleted = TRY(db.execute(
+        "DELETE FROM packed_blobs WHERE "
+        "NOT EXISTS (SELECT 1 FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id = packed_blobs.id) "
+        "AND NOT EXISTS (SELECT 1 FROM backup_record_packed_blob_refs WHERE "
+        "referred_to_packed_blob_id = packed_blobs.id)"));
+    LOG_DEBUG("deleted {} unreferenced packed blobs", deleted);
+    return {};
+  });
 }
 
-Result<> deletePackFileWithRelativePath(Connection& db, const std::string& relativePath) {
-  TRY(db.execute("DELETE FROM pack_files WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) "
-                 "AND filename = ?",
-                 stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
-  return {};
+Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedPackFilesWithIncludeUnknown(bool includeUnknown) {
+  auto unreferenced = TRY(inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
+    return files(
+        db.query("SELECT pfrd.path, pf.filename, pf.version_ids FROM pack_files pf, relative_dirs pfrd "
+                 "WHERE NOT EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
+                 "AND NOT EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pf.id) AND pf.relative_dir_id = pfrd.id "
+                 "AND (pf.locked_until IS NULL OR pf.locked_until < ?) AND (? OR pf.unknown = 0)",
+                 now(), includeUnknown));
+  }));
+  if (!unreferenced.empty()) TRY(waitForDisk());
+  return unreferenced;
 }
 
-Result<std::vector<UnreferencedFile>> unreferencedUnpackedBlobsWithIncludeUnknown(Connection& db, bool includeUnknown) {
-  return files(
-      db.query("SELECT rd.path, b.filename, b.version_ids FROM unpacked_blobs b, relative_dirs rd "
-               "WHERE b.relative_dir_id = rd.id "
-               "AND NOT EXISTS (SELECT 1 FROM tree_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = b.id) "
-               "AND NOT EXISTS (SELECT 1 FROM backup_record_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = "
-               "b.id) AND (b.locked_until IS NULL OR b.locked_until < ?) "
-               "AND (? OR (b.stretch_encryption_key IS NOT NULL AND b.compression_type IS NOT NULL))",
-               now(), includeUnknown));
+Result<> BackupSetDB::deletePackFileWithRelativePath(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    TRY(db.execute("DELETE FROM pack_files WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) "
+                   "AND filename = ?",
+                   stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
+    return {};
+  });
 }
 
-Result<> deleteUnpackedBlobWithRelativePath(Connection& db, const std::string& relativePath) {
-  const auto deleted =
-      TRY(db.execute("DELETE FROM unpacked_blobs WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) "
-                     "AND filename = ?",
-                     stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
-  if (deleted != 1)
-    return fail(kBackupSetDBErrorDomain, -1,
-                fmt::format("unexpected delete of {} rows from unpacked_blobs table", deleted));
-  return {};
+Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedUnpackedBlobsWithIncludeUnknown(bool includeUnknown) {
+  auto unreferenced = TRY(inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
+    return files(
+        db.query("SELECT rd.path, b.filename, b.version_ids FROM unpacked_blobs b, relative_dirs rd "
+                 "WHERE b.relative_dir_id = rd.id "
+                 "AND NOT EXISTS (SELECT 1 FROM tree_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = b.id) "
+                 "AND NOT EXISTS (SELECT 1 FROM backup_record_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = "
+                 "b.id) AND (b.locked_until IS NULL OR b.locked_until < ?) "
+                 "AND (? OR (b.stretch_encryption_key IS NOT NULL AND b.compression_type IS NOT NULL))",
+                 now(), includeUnknown));
+  }));
+  if (!unreferenced.empty()) TRY(waitForDisk());
+  return unreferenced;
 }
 
-Result<> setUncommittedInvalid(Connection& db) {
-  // A tree can be stored before the blobs and trees that it refers to. No record refers to such a tree.
-  const auto trees = TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id IN ("
-                                    "WITH RECURSIVE lost(id) AS ("
-                                    "SELECT t.id FROM pack_files pf CROSS JOIN trees t ON t.pack_file_id = pf.id "
-                                    "WHERE pf.committed = 0 "
-                                    "UNION SELECT refs.referring_tree_id FROM pack_files pf "
-                                    "CROSS JOIN packed_blobs pb ON pb.pack_file_id = pf.id "
-                                    "CROSS JOIN tree_packed_blob_refs refs ON refs.referred_to_packed_blob_id = pb.id "
-                                    "WHERE pf.committed = 0 "
-                                    "UNION SELECT refs.referring_tree_id FROM lost "
-                                    "CROSS JOIN tree_tree_refs refs ON refs.referred_to_tree_id = lost.id) "
-                                    "SELECT id FROM lost)"));
-  const auto blobs = TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE valid = 1 AND pack_file_id IN "
-                                    "(SELECT id FROM pack_files WHERE committed = 0)"));
-  if (trees || blobs) LOG_INFO("an interrupted run left {} trees and {} packed blobs incomplete", trees, blobs);
-  return {};
+Result<> BackupSetDB::deleteUnpackedBlobWithRelativePath(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    const auto deleted = TRY(
+        db.execute("DELETE FROM unpacked_blobs WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) "
+                   "AND filename = ?",
+                   stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
+    if (deleted != 1)
+      return fail(kBackupSetDBErrorDomain, -1,
+                  fmt::format("unexpected delete of {} rows from unpacked_blobs table", deleted));
+    return {};
+  });
+}
+
+Result<> BackupSetDB::setUncommittedInvalid() {
+  return inTransaction([](Connection& db) -> Result<> {
+    // A tree can be stored before the blobs and trees that it refers to. No record refers to such a tree.
+    const auto trees =
+        TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id IN ("
+                       "WITH RECURSIVE lost(id) AS ("
+                       "SELECT t.id FROM pack_files pf CROSS JOIN trees t ON t.pack_file_id = pf.id "
+                       "WHERE pf.committed = 0 "
+                       "UNION SELECT refs.referring_tree_id FROM pack_files pf "
+                       "CROSS JOIN packed_blobs pb ON pb.pack_file_id = pf.id "
+                       "CROSS JOIN tree_packed_blob_refs refs ON refs.referred_to_packed_blob_id = pb.id "
+                       "WHERE pf.committed = 0 "
+                       "UNION SELECT refs.referring_tree_id FROM lost "
+                       "CROSS JOIN tree_tree_refs refs ON refs.referred_to_tree_id = lost.id) "
+                       "SELECT id FROM lost)"));
+    const auto blobs = TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE valid = 1 AND pack_file_id IN "
+                                      "(SELECT id FROM pack_files WHERE committed = 0)"));
+    if (trees || blobs) LOG_INFO("an interrupted run left {} trees and {} packed blobs incomplete", trees, blobs);
+    return {};
+  });
 }
 
 Result<UnknownUnpackedBlobs> countOfUnpackedBlobsWithNullColumnsWithTotalSize(Connection& db) {

@@ -10,8 +10,8 @@
 
 namespace kiv {
 
-// An index in a directory of its own, with short ways to make and see its content.
-class TestIndex : public testing::Test {
+// An index in a directory of its own, with short ways to make and see its content. A test may add other fixtures.
+class TestIndex : virtual public testing::Test {
  protected:
   TestIndex() {
     std::string pattern = std::filesystem::temp_directory_path() / "TestIndex-XXXXXX";

@@ -6,6 +6,7 @@
 #include "backupset/index/Names.h"
 #include "backupset/index/Schema.h"
 #include "core/base/Text.h"
+#include "core/base/ZoLog.h"
 
 namespace kiv {
 
@@ -56,7 +57,7 @@ class ReferenceFinder {
   static std::unexpected<Error> missing(const Error& error, const BlobLoc& blobLoc, std::string_view what,
                                         const std::string& name, uint64_t index = 0) {
     if (!error.isNotFound()) return fail(error);
-    return fail(kBackupSetDBErrorDomain, -50,
+    return fail(kBackupSetDBErrorDomain, BackupSetDB::kUnknownObject,
                 fmt::format("ID for {} ({}): {}", fmt::format(fmt::runtime(what), name, index), blobLoc.description(),
                             error.description()));
   }
@@ -87,38 +88,36 @@ Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc
   });
 }
 
-Result<int64_t> dbIdForBackupRecordWithRelativePath(Connection& db, std::string_view relativePath) {
-  auto row = TRY(db.query("SELECT id FROM backup_records WHERE relative_path = ?", relativePath));
-  if (TRY(row.next())) return row.integer(0);
-  return fail(kBackupSetDBErrorDomain, -2, fmt::format("backup record {} not found in database", relativePath));
+Result<std::optional<BlobLoc>> BackupSetDB::blobLocForNewestValidTreeWithBlobIdentifier(
+    const std::string& blobIdentifier) {
+  return database_->inDatabase([&](Connection& db) -> Result<std::optional<BlobLoc>> {
+    auto row = TRY(db.query("SELECT pfrd.path, pf.filename, t.offset, t.length, pf.is_large_pack "
+                            "FROM pack_files pf, relative_dirs pfrd, trees t WHERE pf.id = t.pack_file_id "
+                            "AND pf.relative_dir_id = pfrd.id AND t.blob_identifier = ? AND t.valid = 1 "
+                            "ORDER BY pf.id DESC LIMIT 1",
+                            blobIdentifier));
+    if (!TRY(row.next())) return std::nullopt;
+    return BlobLoc{.blobIdentifier = blobIdentifier,
+                   .isPacked = true,
+                   .isLargePack = row.integer(4) != 0,
+                   .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
+                   .offset = row.unsignedInteger(2),
+                   .length = row.unsignedInteger(3)};
+  });
 }
 
-Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(Connection& db,
-                                                                           const std::string& blobIdentifier) {
-  auto row = TRY(
-      db.query("SELECT pfrd.path, pf.filename, t.offset, t.length, pf.is_large_pack "
-               "FROM pack_files pf, relative_dirs pfrd, trees t WHERE pf.id = t.pack_file_id "
-               "AND pf.relative_dir_id = pfrd.id AND t.blob_identifier = ? AND t.valid = 1 ORDER BY pf.id DESC LIMIT 1",
-               blobIdentifier));
-  if (!TRY(row.next())) return std::nullopt;
-  return BlobLoc{.blobIdentifier = blobIdentifier,
-                 .isPacked = true,
-                 .isLargePack = row.integer(4) != 0,
-                 .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
-                 .offset = row.unsignedInteger(2),
-                 .length = row.unsignedInteger(3)};
-}
-
-Result<> setValidForTreeWithBlobLoc(Connection& db, bool valid, const BlobLoc& blobLoc) {
-  // The loader and the writer may each have a row for the same place. What is stored there is good or bad for both.
-  const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, *blobLoc.relativePath));
-  const auto changed =
-      TRY(db.execute("UPDATE trees SET valid = ? WHERE pack_file_id = ? AND blob_identifier = ? AND offset = ? "
-                     "AND length = ?",
-                     valid, packFileDbId, blobLoc.blobIdentifier, blobLoc.offset, blobLoc.length));
-  if (!changed)
-    return fail(kBackupSetDBErrorDomain, -2, fmt::format("tree {} not found in database", blobLoc.description()));
-  return {};
+Result<> BackupSetDB::setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blobLoc) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    // The loader and the writer may each have a row for the same place. What is stored there is good or bad for both.
+    const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, *blobLoc.relativePath));
+    const auto changed =
+        TRY(db.execute("UPDATE trees SET valid = ? WHERE pack_file_id = ? AND blob_identifier = ? AND offset = ? "
+                       "AND length = ?",
+                       valid, packFileDbId, blobLoc.blobIdentifier, blobLoc.offset, blobLoc.length));
+    if (!changed)
+      return fail(kBackupSetDBErrorDomain, -2, fmt::format("tree {} not found in database", blobLoc.description()));
+    return {};
+  });
 }
 
 Result<References> referencesOfTree(Connection& db, const Tree& tree, std::string_view storageClass) {
@@ -187,6 +186,52 @@ Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
                            "referred_to_packed_blob_id) VALUES (?, ?, ?, ?)",
                            dbId, references.packedBlobs));
   return dbId;
+}
+
+Result<> BackupSetDB::insertTree(const Tree& tree, const BlobLoc& blobLoc, int64_t packFileDbId,
+                                 const std::string& storageClass) {
+  if (blobLoc.blobIdentifier.empty())
+    return fail(kBackupSetDBErrorDomain, kUnknownObject, "missing blob identifier for tree");
+  // A tree that is refused undoes neither the blobs written with it nor the names it brought.
+  const auto inserted = TRY(inTransaction([&](Connection& db) -> Result<Result<int64_t>> {
+    const auto references = referencesOfTree(db, tree, storageClass);
+    if (!references) return Result<int64_t>(fail(references.error()));
+    return db.savepoint(
+        [&] { return insertTreeWithBlobLoc(db, blobLoc, packFileDbId, kUnusedFolderUUID, *references); });
+  }));
+  if (inserted) return {};
+  LOG_ERROR("failed to insert tree {}: {}", blobLoc.blobIdentifier, inserted.error());
+  return fail(inserted.error());
+}
+
+static Result<int64_t> recordDbId(Connection& db, const std::string& relativePath) {
+  auto row = TRY(db.query("SELECT id FROM backup_records WHERE relative_path = ?", relativePath));
+  if (TRY(row.next())) return row.integer(0);
+  return fail(kBackupSetDBErrorDomain, -2, fmt::format("backup record {} not found in database", relativePath));
+}
+
+Result<int64_t> BackupSetDB::dbIdForBackupRecordWithRelativePath(const std::string& relativePath) {
+  return inDatabase([&](Connection& db) { return recordDbId(db, relativePath); });
+}
+
+Result<> BackupSetDB::insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum,
+                                         const BlobLoc* kiv5TreeBlobLoc) {
+  const auto relativePath = record.relativePath();
+  const auto inserted = inTransaction(
+      [&](Connection& db) -> Result<> {
+        const auto existing = recordDbId(db, relativePath);
+        if (existing) {
+          LOG_WARN("backup record already inserted: {}", relativePath);
+          return {};
+        }
+        if (!existing.error().isNotFound()) return fail(existing.error());
+        const auto references = TRY(referencesOfBackupRecord(db, record, kiv5TreeBlobLoc));
+        TRY(kiv::insertBackupRecord(db, record, itemChecksum, references));
+        return {};
+      },
+      Durability::full);
+  if (!inserted) LOG_ERROR("failed to insert backup record {}: {}", relativePath, inserted.error());
+  return inserted;
 }
 
 }  // namespace kiv

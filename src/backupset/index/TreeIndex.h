@@ -2,10 +2,8 @@
 
 #include <vector>
 
-#include "backupset/format/BackupRecord.h"
-#include "backupset/format/Tree.h"
+#include "backupset/index/BackupSetDB.h"
 #include "backupset/read/DBLStats.h"
-#include "core/sqlite/Database.h"
 
 // Trees and backup records, and the references from them to trees and blobs, which clean-up, object locks and search
 // walk. These run inside a block of BackupSetDB. Those that give a row id fail with -2 when there is no such row.
@@ -27,13 +25,8 @@ struct References {
   std::vector<ToBlob> packedBlobs, unpackedBlobs;
 };
 
-// --- Finding; valid or not but for the third ---
-Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, DBLStats* stats = nullptr);
-Result<int64_t> dbIdForBackupRecordWithRelativePath(Connection& db, std::string_view relativePath);
-Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(Connection& db,
-                                                                           const std::string& blobIdentifier);
-
-Result<> setValidForTreeWithBlobLoc(Connection& db, bool valid, const BlobLoc& blobLoc);
+Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc,  // valid or not
+                                                   DBLStats* stats = nullptr);
 
 // --- Adding, in a transaction: a tree or record must not stay without its references ---
 // These two fail when something is not there. Standalone blobs are looked up in the storage class.

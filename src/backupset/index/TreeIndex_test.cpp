@@ -143,9 +143,9 @@ TEST_F(TreeIndexTest, AnImportedRecordRefersToItsStoredTree) {
   imported.kiv5TreeBlobKey = {{"sha1", "x"}};
   EXPECT_EQ(db_->insertBackupRecord(imported, {}).error().code(), -1);
   const auto tree = packed("root", "/p", 20);
-  EXPECT_FALSE(db_->insertBackupRecord(imported, &tree, {})) << "it isn't there";
+  EXPECT_FALSE(db_->insertBackupRecord(imported, {}, &tree)) << "it isn't there";
   ASSERT_TRUE(insertTree("root", 20, {}));
-  ASSERT_TRUE(db_->insertBackupRecord(imported, &tree, {}));
+  ASSERT_TRUE(db_->insertBackupRecord(imported, {}, &tree));
   EXPECT_THAT(rows("SELECT * FROM backup_record_tree_refs"), ElementsAre("1|1"));
   EXPECT_THAT(rows("SELECT contained_files_count, item_size FROM backup_records"), ElementsAre("-|-"));
 }

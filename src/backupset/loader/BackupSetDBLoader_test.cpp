@@ -7,6 +7,7 @@
 #include "backupset/index/BlobIndex.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/TestLocation.h"
+#include "backupset/write/BackupSetCleaner.h"
 #include "backupset/write/BackupSetWriter.h"
 #include "core/codec/LZ4Compressor.h"
 
@@ -119,7 +120,8 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
     EXPECT_TRUE(writer.putBackupRecord(record, {}));
     return record.relativePath();
   }
-  void clean() { EXPECT_TRUE(writer().deleteUnreferencedData(false, {}, nullptr, 0)); }
+  BackupSetCleaner cleaner() { return {slfs_, {.planUUID = uuid_}, nullptr, *index_}; }
+  void clean() { EXPECT_TRUE(cleaner().deleteUnreferencedData(false, {}, nullptr, 0)); }
 
   // --- Loading ---
 
@@ -179,7 +181,7 @@ TEST_F(BackupSetDBLoaderTest, GivesTheTablesThatTheWriterLeftHoweverOftenItIsInt
     root.aclBlobLoc = attributes.aclBlobLoc;
     ASSERT_TRUE(writer.putBackupRecord(record(root, "B"), {}));
     ASSERT_TRUE(writer.putBackupRecord(record(attributes, "B"), {}));
-    ASSERT_TRUE(writer.deleteBackupRecordWithRelativePath(first, nullptr));
+    ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(first, nullptr));
   }
   clean();
   const auto written = content(*index_);
@@ -324,7 +326,7 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsOlderThanTheSet) {
     std::filesystem::copy(indexPath("written"), indexPath("copy"));
     index_ = openIndex("written");
     backUp(hasNewObjects ? "new" : "same");
-    EXPECT_TRUE(hasNewObjects || writer().deleteBackupRecordWithRelativePath(old, nullptr));
+    EXPECT_TRUE(hasNewObjects || cleaner().deleteBackupRecordWithRelativePath(old, nullptr));
     clean();
 
     const auto copy = openIndex("copy");

@@ -9,8 +9,8 @@
 
 namespace kiv {
 
-// An object store with one backup set, and an empty cache.
-class TestLocation : public testing::Test {
+// An object store with one backup set, and an empty cache. A test may add other fixtures.
+class TestLocation : virtual public testing::Test {
  protected:
   int requests(const std::string& request) const {
     const auto found = fs_->requests.find(request);

@@ -1,11 +1,9 @@
 #include "backupset/write/BackupSetInitializer.h"
 
-#include <gmock/gmock.h>
-
 #include "backupset/format/BackupConfig.h"
+#include "backupset/index/TestIndex.h"
 #include "backupset/read/PlanKeySet.h"
 #include "backupset/read/TestLocation.h"
-#include "backupset/write/MemoryIndex.h"
 #include "backupset/write/TestBackupRecordCreator.h"
 
 namespace kiv {
@@ -15,7 +13,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::MatchesRegex;
 
-class BackupSetInitializerTest : public TestLocation, public PlanStore, public VolumeLookup {
+class BackupSetInitializerTest : public TestLocation, public TestIndex, public PlanStore, public VolumeLookup {
  protected:
   BackupSetInitializerTest() {
     fs_->beforeChange = [this](auto, const std::string& path) -> Result<> {
@@ -105,14 +103,10 @@ TEST_F(BackupSetInitializerTest, ChangesTheKeySetToTheStoredPassword) {
 TEST_F(BackupSetInitializerTest, TestRecordsFillASet) {
   setPassword("password");
   ASSERT_EQ(initialize(), "");
-  MemoryIndex index;
-  ASSERT_TRUE(TestBackupRecordCreator::createTestBackupRecords(plan_, slfs_, secrets_, *this, index));
-  EXPECT_EQ(index.records.size(), 526);
-  std::set<int64_t> seconds;
-  for (const auto& [path, record] : index.records)
-    if (record.backupFolderUUID == "B") seconds.insert(wholeSecondsSince1970(*record.creationDate));
-  EXPECT_EQ(seconds.size(), 263);
-  EXPECT_EQ(*seconds.rbegin() - *seconds.begin(), 15'465'602);
+  ASSERT_TRUE(TestBackupRecordCreator::createTestBackupRecords(plan_, slfs_, secrets_, *this, *db_));
+  EXPECT_THAT(rows("SELECT backup_folder_uuid, COUNT(DISTINCT date_created), MAX(date_created) - MIN(date_created) "
+                   "FROM backup_records GROUP BY backup_folder_uuid"),
+              ElementsAre("A|263|15465602", "B|263|15465602"));
 }
 
 }  // namespace

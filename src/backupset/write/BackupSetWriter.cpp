@@ -13,11 +13,10 @@ static constexpr uint64_t kLongestPackedBlob = 20'000'000, kLongestSmallBlob = 2
 
 BackupSetWriter::BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan& backupPlan,
                                  const Encryptor* encryptor, const Decryptor* decryptor, int32_t blobIdentifierType,
-                                 BackupSetIndex& index, bool validate)
+                                 BackupSetDB& index, bool validate)
     : slfs_(slfs),
       planUUID_(backupPlan.planUUID),
       paths_(planUUID_),
-      locksObjects_(backupPlan.objectLockDays.has_value()),
       encryptor_(encryptor),
       decryptor_(decryptor),
       blobIdentifierType_(blobIdentifierType),
@@ -176,7 +175,6 @@ Result<> BackupSetWriter::putBackupRecord(const BackupRecord& record, const Uplo
   Bytes object = TRY(LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))));
   if (encryptor_) object = TRY(encryptor_->encrypt(object, true));
   const std::string relativePath = record.relativePath();
-  indexHasAllRecords_ = false;
   const Item item = TRY(slfs_.createFile(object, relativePath, {}, options.lockUntil(), nullptr, options.opDelegate));
   TRY(index_.insertBackupRecord(record, item.checksum));
   CachedFile(slfs_, planUUID_, relativePath).keepCopy(object);

@@ -1,14 +1,12 @@
 #pragma once
 
-#include <atomic>
-#include <functional>
 #include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "backupset/index/BackupSetDB.h"
 #include "backupset/read/BlobLocReader.h"
-#include "backupset/write/BackupSetIndex.h"
 #include "backupset/write/PackSetWriter.h"
 #include "core/crypto/Decryptor.h"
 #include "core/crypto/Digest.h"
@@ -18,9 +16,8 @@
 
 namespace kiv {
 
-// Puts objects into a backup set, each content once, and removes what no record needs any more. Made for one job, and
-// ends before all that it was given. Workers may call it at the same time, each with its own buffers; the operations
-// that remove are for one thread.
+// Puts objects into a backup set, each content once. Made for one job, and ends before all that it was given. Workers
+// may call it at the same time, each with its own buffers.
 //
 // What an earlier writer left in the index without storing it must have been marked invalid before the first put.
 class BackupSetWriter final {
@@ -30,9 +27,7 @@ class BackupSetWriter final {
   // No encryptor and decryptor for a backup set that is not encrypted. The type of the blob identifiers is that of the
   // set's BackupConfig. When validating, a stored copy is read back before it is used again.
   BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan& backupPlan, const Encryptor* encryptor,
-                  const Decryptor* decryptor, int32_t blobIdentifierType, BackupSetIndex& index, bool validate);
-
-  // --- Storing ---
+                  const Decryptor* decryptor, int32_t blobIdentifierType, BackupSetDB& index, bool validate);
 
   struct PutBlob {
     BlobLoc blobLoc;
@@ -48,21 +43,6 @@ class BackupSetWriter final {
 
   // To be asked before a large chunk is read into a buffer.
   MemoryAllowance& memory() { return memory_; }
-
-  // --- Removing (BackupSetWriterRemoval.cpp) ---
-
-  // Whether it is gone: a record that is locked stays listed, which is no failure.
-  Result<bool> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
-
-  using WriteLine = std::function<void(const std::string& line)>;
-  // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many
-  // iterations; 0 is never. Writes lines for the job's activity log, if there is one. While the index doesn't know what
-  // some record needs, it removes nothing, and says so there.
-  Result<> deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
-                                  int64_t iterationsBetweenSleeps);
-  // Whether it was empty and is gone.
-  Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
-  Result<uint64_t> totalStoredBytes() { return index_.totalStoredBytes(); }
 
  private:
   // What is stored for a plaintext. Lies in one of the buffers. With the keys of an existing object, the same bytes
@@ -90,31 +70,17 @@ class BackupSetWriter final {
   Result<> readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers, OpDelegate* opDelegate);
   Result<uint64_t> lengthOfStoredForm(ByteView blob, BufferSet& buffers) const;
 
-  // --- Removing ---
-
-  static constexpr std::string_view kBackupRecord = "backup record";
-  // The value is the refusal, if the file is locked and stays; nothing when it is gone.
-  Result<std::optional<Error>> removeFile(std::string_view what, const std::string& relativePath,
-                                          const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
-  void removeCachedFile(const std::string& relativePath) const;
-  Result<bool> enterMissingRecords(OpDelegate* opDelegate);
-  Result<> deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate, int64_t iterationsBetweenSleeps);
-  Result<> deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine, OpDelegate* opDelegate);
-  Result<> deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate);
-
   const StorageLocationFS& slfs_;
   const std::string planUUID_;
   const BackupSetPaths paths_;
-  const bool locksObjects_;
   const Encryptor* const encryptor_;
   const Decryptor* const decryptor_;
   const int32_t blobIdentifierType_;
-  BackupSetIndex& index_;
+  BackupSetDB& index_;
   const bool validate_;
   BlobLocReader blobLocReader_;
   MemoryAllowance memory_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
-  std::atomic<bool> indexHasAllRecords_ = false;                           // as far as this writer knows
 };
 
 }  // namespace kiv

@@ -18,7 +18,7 @@ std::optional<Date> UploadOptions::lockUntil() const {
 }
 
 PackSetWriter::PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
-                             BackupSetIndex& index, MemoryAllowance& memory)
+                             BackupSetDB& index, MemoryAllowance& memory)
     : backupSetUUID_(backupSetUUID),
       paths_(backupSetUUID),
       storageClass_(std::move(storageClass)),

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "backupset/format/BackupSetPaths.h"
-#include "backupset/write/BackupSetIndex.h"
+#include "backupset/index/BackupSetDB.h"
 #include "backupset/write/MemoryAllowance.h"
 #include "core/io/Buffer.h"
 #include "storage/StorageLocationFS.h"
@@ -41,7 +41,7 @@ class PackSetWriter final {
  public:
   // The storage class is that of the folder's blobs.
   PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
-                BackupSetIndex& index, MemoryAllowance& memory);
+                BackupSetDB& index, MemoryAllowance& memory);
 
   const std::string& storageClass() const { return storageClass_; }
 
@@ -87,7 +87,7 @@ class PackSetWriter final {
   const BackupSetPaths paths_;
   const std::string storageClass_;
   const StorageLocationFS& slfs_;
-  BackupSetIndex& index_;
+  BackupSetDB& index_;
   MemoryAllowance& memory_;
 
   std::mutex mutex_;  // guards all below

@@ -1,13 +1,11 @@
 #include "backupset/write/PackSetWriter.h"
 
-#include <gmock/gmock.h>
-
 #include <atomic>
 #include <future>
 #include <thread>
 
+#include "backupset/index/TestIndex.h"
 #include "backupset/read/TestLocation.h"
-#include "backupset/write/MemoryIndex.h"
 
 namespace kiv {
 namespace {
@@ -17,7 +15,7 @@ using testing::SizeIs;
 
 enum Kind { kBlob, kLargeBlob, kTree };
 
-class PackSetWriterTest : public TestLocation {
+class PackSetWriterTest : public TestLocation, public TestIndex {
  protected:
   // Length and filling of an object follow from its number.
   static Bytes object(int number, size_t length) { return Bytes(length, static_cast<uint8_t>(number % 255 + 1)); }
@@ -38,9 +36,8 @@ class PackSetWriterTest : public TestLocation {
     fs_->beforeChange = [](auto...) -> Result<> { return fail("Test", 28, "disk full"); };
   }
 
-  MemoryIndex index_;
   MemoryAllowance memory_;
-  PackSetWriter packs_{uuid_, "ONEZONE_IA", slfs_, index_, memory_};
+  PackSetWriter packs_{uuid_, "ONEZONE_IA", slfs_, *db_, memory_};
 };
 
 TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
@@ -71,10 +68,8 @@ TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
     EXPECT_EQ(stored(first), object(1, threshold - 10));
     EXPECT_EQ(stored(second), object(2, 10));
     EXPECT_EQ(stored(third), object(3, 1));
-    const auto& row = index_.packFiles.rbegin()->second;
-    EXPECT_EQ(row.storageClass, storageClass);
-    EXPECT_TRUE(row.committed);
-    EXPECT_EQ(row.size, threshold + 1);
+    EXPECT_EQ(rows("SELECT storage_class, committed, length FROM pack_files ORDER BY id").back(),
+              fmt::format("{}|1|{}", storageClass, threshold + 1));
 
     const auto next = add(kind, 1, 5).value();
     EXPECT_NE(*next.relativePath, path);
@@ -109,7 +104,7 @@ TEST_F(PackSetWriterTest, KeepsWhatCouldNotBeStored) {
   EXPECT_THAT(order, testing::ElementsAre(*first.relativePath, *tree.relativePath, *later.relativePath));
   EXPECT_EQ(stored(first), object(1, 100));
   EXPECT_EQ(stored(tree), object(3, 100));
-  for (const auto& [id, pack] : index_.packFiles) EXPECT_TRUE(pack.committed);
+  EXPECT_THAT(rows("SELECT * FROM pack_files WHERE committed = 0"), IsEmpty());
 }
 
 TEST_F(PackSetWriterTest, HoldsNoMoreThanAFewPacksInMemory) {
@@ -117,7 +112,7 @@ TEST_F(PackSetWriterTest, HoldsNoMoreThanAFewPacksInMemory) {
   int added = 0;
   for (int number = 0; number < 12; ++number) added += add(kLargeBlob, number, 20'000'000).has_value();
   EXPECT_LE(added, 6);
-  EXPECT_LE(index_.packFiles.size(), 3);
+  EXPECT_LE(rows("SELECT * FROM pack_files").size(), 3);
   fs_->beforeChange = nullptr;
   EXPECT_TRUE(add(kLargeBlob, 12, 20'000'000));
   EXPECT_TRUE(packs_.commitPackFiles({}));
@@ -178,9 +173,18 @@ TEST_F(PackSetWriterTest, LosesNothingUnderLoad) {
   }
   EXPECT_GT(commits, 0);
   while (!packs_.commitPackFiles({})) continue;
-  for (const auto& [id, pack] : index_.packFiles) EXPECT_TRUE(pack.committed);
-  for (const auto& [id, blob] : index_.packedBlobs)
-    EXPECT_EQ(stored(blob.blobLoc), object(std::stoi(blob.blobLoc.blobIdentifier), blob.blobLoc.length));
+  EXPECT_THAT(rows("SELECT * FROM pack_files WHERE committed = 0"), IsEmpty());
+  const auto blobLocs = db_->inDatabase([](Connection& db) {
+    return allRows(
+        db.query("SELECT blob_identifier, path || '/' || filename, offset, pb.length FROM packed_blobs pb "
+                 "JOIN pack_files pf ON pf.id = pack_file_id JOIN relative_dirs rd ON rd.id = relative_dir_id"),
+        [](const Statement& row) {
+          return packed(row.text(0), row.text(1), row.unsignedInteger(2), row.unsignedInteger(3));
+        });
+  });
+  EXPECT_GT(blobLocs->size(), 0);
+  for (const auto& blobLoc : *blobLocs)
+    EXPECT_EQ(stored(blobLoc), object(std::stoi(blobLoc.blobIdentifier), blobLoc.length));
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ static std::vector<seconds> agesOfRecords() {
 
 Result<> TestBackupRecordCreator::createTestBackupRecords(const BackupPlan& backupPlan, const StorageLocationFS& slfs,
                                                           const SecretStore& secrets, VolumeLookup& volumes,
-                                                          BackupSetIndex& index) {
+                                                          BackupSetDB& index) {
   const Volume volume = TRY(volumes.volumeForMountPoint("/"));
   std::unique_ptr<Encryptor> encryptor;
   std::unique_ptr<Decryptor> decryptor;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backupset/write/BackupSetIndex.h"
+#include "backupset/index/BackupSetDB.h"
 #include "model/BackupPlan.h"
 #include "storage/Secret.h"
 #include "storage/StorageLocationFS.h"
@@ -13,7 +13,7 @@ namespace kiv {
 struct TestBackupRecordCreator {
   // The set must have been initialized. Stops at the first failure.
   static Result<> createTestBackupRecords(const BackupPlan& backupPlan, const StorageLocationFS& slfs,
-                                          const SecretStore& secrets, VolumeLookup& volumes, BackupSetIndex& index);
+                                          const SecretStore& secrets, VolumeLookup& volumes, BackupSetDB& index);
 };
 
 }  // namespace kiv

@@ -98,7 +98,7 @@ Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
   return {};
 }
 
-Result<> thinBackupRecords(Run& run, PreparedRun& prepared) {
+Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   run.log.writeLine("Retention: Thinning backup records according to backup plan settings.");
   auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
   run.progress.phase = RunPhase::applyingRetention;
@@ -107,7 +107,7 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared) {
   };
   BackupRecordThinner thinner(prepared.expandedPlan, std::move(folderUUIDs),
                               {.reader = *prepared.backupRecordReader,
-                               .writer = *prepared.writer,
+                               .cleaner = cleaner,
                                .index = *prepared.index,
                                .recordsInUse = run.agent.recordsInUse,
                                .storageLocationDbId = run.storageLocationDbId(),
@@ -116,26 +116,26 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared) {
   return thinner.thinBackupRecords(&run.control);
 }
 
-void applyRetention(Run& run, PreparedRun& prepared) {
+void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
   if (run.errors.count() > 0) {
     run.log.writeLine("Errors occurred during backup; not applying retention rules");
     return saveRetentionOutcome(run, "skippedBackupErrors");
   }
-  const auto thinned = thinBackupRecords(run, prepared);
+  const auto thinned = thinBackupRecords(run, prepared, cleaner);
   if (thinned) return saveRetentionOutcome(run, "applied");
   LOG_ERROR("error occurred thinning backup records: {}", thinned.error());
   run.errors.errorOccurred(thinned.error());
   saveRetentionOutcome(run, "failed", &thinned.error());
 }
 
-void removeEmptyBackupFolders(Run& run, PreparedRun& prepared) {
+void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner) {
   const BackupSetPaths paths(prepared.plan.planUUID);
   const auto folders = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.backupFolders(), &run.control);
   if (!folders) return run.errors.errorOccurred(folders.error());
   for (const auto& [uuid, item] : *folders) {
     if (uuid == ".DS_Store" || uuid == "@eaDir") continue;
-    const auto deleted = prepared.writer->deleteBackupFolderIfEmpty(uuid, &run.control);
+    const auto deleted = cleaner.deleteBackupFolderIfEmpty(uuid, &run.control);
     if (!deleted)
       run.errors.errorOccurred(deleted.error());
     else if (*deleted)
@@ -143,10 +143,10 @@ void removeEmptyBackupFolders(Run& run, PreparedRun& prepared) {
   }
 }
 
-void removeUnreferencedData(Run& run, PreparedRun& prepared) {
+void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner) {
   run.log.writeLine("Removing unreferenced data");
   const auto writeSize = [&](std::string_view text) {
-    if (const auto size = prepared.writer->totalStoredBytes())
+    if (const auto size = prepared.index->totalStoredBytes())
       run.log.writeLine(fmt::format("{}{}", text, descriptionForSize(*size)));
     else
       run.errors.errorOccurred(size.error());
@@ -155,7 +155,7 @@ void removeUnreferencedData(Run& run, PreparedRun& prepared) {
   const int64_t percent = prepared.plan.cpuUsage;
   const int64_t iterationsBetweenSleeps =
       percent > 99 ? 0 : static_cast<int64_t>(static_cast<double>(percent) * 0.9 / 10);
-  const auto removed = prepared.writer->deleteUnreferencedData(
+  const auto removed = cleaner.deleteUnreferencedData(
       run.request.mode == RunRequest::kCleanupOnly, [&](const std::string& line) { run.log.writeLine(line); },
       &run.control, iterationsBetweenSleeps);
   if (!removed) return run.errors.errorOccurred(removed.error());
@@ -174,12 +174,13 @@ void backUp(Run& run, PreparedRun& prepared) {
     if (!run.validates()) writeTotals(run);
     uploadStats(run, prepared);
   }
-  if (run.request.mode != RunRequest::kCleanupOnly) applyRetention(run, prepared);
+  BackupSetCleaner cleaner = prepared.cleaner();
+  if (run.request.mode != RunRequest::kCleanupOnly) applyRetention(run, prepared, cleaner);
 
   run.progress.phase = RunPhase::cleaningUp;
-  removeEmptyBackupFolders(run, prepared);
+  removeEmptyBackupFolders(run, prepared, cleaner);
   if (run.errors.count() == 0)
-    removeUnreferencedData(run, prepared);
+    removeUnreferencedData(run, prepared, cleaner);
   else
     run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
   compactBackupSetDB(run, prepared);

@@ -63,7 +63,7 @@ Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folde
     LOG_INFO("not deleting in-progress backup record {}: a restore needs it", path);
     return {};
   }
-  if (TRY(prepared.writer->deleteBackupRecordWithRelativePath(path, &run.control)))
+  if (TRY(prepared.cleaner().deleteBackupRecordWithRelativePath(path, &run.control)))
     run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), planUUID, folder.uuid(),
                                               BackupRecordReader::creationDate(path).value_or(Date()));
   return {};

@@ -8,6 +8,7 @@
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/BlobLocReader.h"
+#include "backupset/write/BackupSetCleaner.h"
 #include "backupset/write/BackupSetWriter.h"
 #include "kivagent/run/BackupRunnerFolder.h"
 #include "kivagent/run/Run.h"
@@ -32,6 +33,7 @@ struct PreparedRun {
       snapshots;  // by mount point; null where there can't be one
   std::vector<std::unique_ptr<BackupRunnerFolder>> folders;
 
+  BackupSetCleaner cleaner() const { return {*slfs, plan, decryptor.get(), *index}; }
   UploadOptions uploadOptions(DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
     return {plan.objectLockDays, plan.objectLockUpdateIntervalDays, dtd, opDelegate};
   }

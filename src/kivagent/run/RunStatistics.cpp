@@ -52,7 +52,7 @@ Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std
 }
 
 Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
-  const uint64_t totalStoredSize = TRY(prepared.writer->totalStoredBytes());
+  const uint64_t totalStoredSize = TRY(prepared.index->totalStoredBytes());
   std::set<std::string> folderUUIDs;
   for (const auto& [uuid, folder] : prepared.expandedPlan.backupFolderPlansByUUID) folderUUIDs.insert(uuid);
   for (const auto& folder : TRY(driveFoldersInSet(run, prepared))) folderUUIDs.insert(folder.uuid);

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "backupset/index/RecordQueries.h"
+#include "backupset/index/BackupSetDB.h"
 #include "core/base/Date.h"
 
 namespace kiv {

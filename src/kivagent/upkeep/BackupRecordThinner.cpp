@@ -32,7 +32,7 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
   if (deletedRecords_) {
     const int64_t iterationsBetweenSleeps = plan_.cpuUsage > 99 ? 0 : plan_.cpuUsage * 9 / 100;
     const auto removed =
-        environment_.writer.deleteUnreferencedData(false, environment_.writeLine, opDelegate, iterationsBetweenSleeps);
+        environment_.cleaner.deleteUnreferencedData(false, environment_.writeLine, opDelegate, iterationsBetweenSleeps);
     if (removed)
       deletedRecords_ = false;
     else if (!firstError)
@@ -113,7 +113,7 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
     }
     TRY(shouldContinue(opDelegate));
     LOG_INFO("deleting backup record {}", localText(record.created));
-    if (!TRY(environment_.writer.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) continue;
+    if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) continue;
     ++deletedCount;
     deletedRecords_ = true;
     if (environment_.recordWasDeleted) environment_.recordWasDeleted(uuid, record.created);

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "backupset/read/BackupRecordReader.h"
-#include "backupset/write/BackupSetWriter.h"
+#include "backupset/write/BackupSetCleaner.h"
 #include "kivagent/activity/RecordsInUse.h"
 #include "model/BackupPlan.h"
 
@@ -24,11 +24,11 @@ class BackupRecordThinner final {
   using RecordWasDeleted = std::function<void(const std::string& backupFolderUUID, Date created)>;
   struct Environment {
     const BackupRecordReader& reader;
-    BackupSetWriter& writer;
-    BackupSetIndex& index;
+    BackupSetCleaner& cleaner;
+    BackupSetDB& index;
     const RecordsInUse& recordsInUse;
     int64_t storageLocationDbId = 0;
-    BackupSetWriter::WriteLine writeLine;    // into the job's activity log
+    BackupSetCleaner::WriteLine writeLine;   // into the job's activity log
     RecordWasDeleted recordWasDeleted = {};  // may be absent
   };
   // Folders that the plan doesn't have, or only keeps, are left alone.

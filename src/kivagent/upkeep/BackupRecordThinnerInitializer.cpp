@@ -1,6 +1,5 @@
 #include "kivagent/upkeep/BackupRecordThinnerInitializer.h"
 
-#include "backupset/format/BackupConfig.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
 
@@ -8,14 +7,12 @@ namespace kiv {
 
 Result<std::unique_ptr<OpenedBackupRecordThinner>> BackupRecordThinnerInitializer::createBackupRecordThinner(
     const BackupPlan& plan, const StorageLocationFS& slfs, std::string_view storageLocationProviderType,
-    const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
+    const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetCleaner::WriteLine writeLine,
     BackupRecordThinner::RecordWasDeleted recordWasDeleted, OpDelegate* opDelegate) {
   auto opened = std::make_unique<OpenedBackupRecordThinner>();
   if (plan.isEncrypted) {
     KeySet keys = TRY(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, secrets, opDelegate));
-    const auto keySet = std::make_shared<const KeySet>(std::move(keys));
-    opened->encryptor = TRY(Encryptor::create(keySet));
-    opened->decryptor = TRY(Decryptor::create(keySet));
+    opened->decryptor = TRY(Decryptor::create(std::make_shared<const KeySet>(std::move(keys))));
   }
   const int64_t locationDbId = slfs.storageLocationId();
   opened->reader = std::make_unique<BackupRecordReader>(slfs, plan.planUUID, opened->decryptor.get());
@@ -26,11 +23,10 @@ Result<std::unique_ptr<OpenedBackupRecordThinner>> BackupRecordThinnerInitialize
   if (!TRY(opened->index->isInitialized()))
     return fail("BackupRecordThinnerErrorDomain", -1,
                 "This computer doesn't know the backup records yet; back up once, and try again");
-  opened->writer = std::make_unique<BackupSetWriter>(slfs, plan, opened->encryptor.get(), opened->decryptor.get(),
-                                                     BackupConfig::kSHA256, *opened->index, false);
+  opened->cleaner = std::make_unique<BackupSetCleaner>(slfs, plan, opened->decryptor.get(), *opened->index);
   opened->thinner = std::make_unique<BackupRecordThinner>(
       plan, std::move(folderUUIDs),
-      BackupRecordThinner::Environment{*opened->reader, *opened->writer, *opened->index, recordsInUse, locationDbId,
+      BackupRecordThinner::Environment{*opened->reader, *opened->cleaner, *opened->index, recordsInUse, locationDbId,
                                        std::move(writeLine), std::move(recordWasDeleted)});
   return opened;
 }

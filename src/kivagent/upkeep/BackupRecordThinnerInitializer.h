@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "backupset/index/BackupSetDB.h"
 #include "kivagent/upkeep/BackupRecordThinner.h"
 #include "storage/Secret.h"
 
@@ -10,11 +9,10 @@ namespace kiv {
 
 // A thinner, and the backup set that was opened for it.
 struct OpenedBackupRecordThinner {
-  std::unique_ptr<const Encryptor> encryptor;  // null for a set that is not encrypted, as the next
-  std::unique_ptr<const Decryptor> decryptor;
+  std::unique_ptr<const Decryptor> decryptor;  // null for a set that is not encrypted
   std::unique_ptr<const BackupRecordReader> reader;
   std::unique_ptr<BackupSetDB> index;
-  std::unique_ptr<BackupSetWriter> writer;
+  std::unique_ptr<BackupSetCleaner> cleaner;
   std::unique_ptr<BackupRecordThinner> thinner;
 };
 
@@ -23,7 +21,7 @@ struct OpenedBackupRecordThinner {
 namespace BackupRecordThinnerInitializer {
 Result<std::unique_ptr<OpenedBackupRecordThinner>> createBackupRecordThinner(
     const BackupPlan& plan, const StorageLocationFS& slfs, std::string_view storageLocationProviderType,
-    const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetWriter::WriteLine writeLine,
+    const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetCleaner::WriteLine writeLine,
     BackupRecordThinner::RecordWasDeleted recordWasDeleted, OpDelegate* opDelegate);
 }
 

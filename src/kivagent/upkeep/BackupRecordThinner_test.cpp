@@ -1,10 +1,9 @@
 #include "kivagent/upkeep/BackupRecordThinner.h"
 
-#include <gmock/gmock.h>
-
+#include "backupset/index/TestIndex.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/TestLocation.h"
-#include "backupset/write/MemoryIndex.h"
+#include "backupset/write/BackupSetWriter.h"
 
 namespace kiv {
 namespace {
@@ -16,7 +15,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class BackupRecordThinnerTest : public TestLocation {
+class BackupRecordThinnerTest : public TestLocation, public TestIndex {
  protected:
   BackupRecordThinnerTest() {
     for (const std::string uuid : {"A", "B"})
@@ -38,23 +37,24 @@ class BackupRecordThinnerTest : public TestLocation {
   Result<> thin(OpDelegate* opDelegate = nullptr) {
     BackupRecordThinner thinner(plan_, {"A", "B", "unknown"},
                                 {.reader = reader_,
-                                 .writer = writer_,
-                                 .index = index_,
+                                 .cleaner = cleaner_,
+                                 .index = *db_,
                                  .recordsInUse = inUse_,
                                  .storageLocationDbId = dbId_,
                                  .writeLine = [&](const std::string& line) { lines_.push_back(line); },
                                  .recordWasDeleted = [&](auto& folder, auto) { deleted_ += folder; }});
     return thinner.thinBackupRecords(opDelegate);
   }
+  size_t packFiles() const { return rows("SELECT 1 FROM pack_files").size(); }
   std::vector<std::string> records(const std::string& folder) {
     return reader_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, nullptr).value();
   }
 
   const Date now_ = now();
   BackupPlan plan_{.planUUID = uuid_, .cpuUsage = 100};
-  MemoryIndex index_;
   BufferSet buffers_{"test"};
-  BackupSetWriter writer_{slfs_, plan(), nullptr, nullptr, 2, index_, false};
+  BackupSetWriter writer_{slfs_, plan(), nullptr, nullptr, 2, *db_, false};
+  BackupSetCleaner cleaner_{slfs_, plan(), nullptr, *db_};
   const BackupRecordReader reader_{slfs_, uuid_, nullptr};
   RecordsInUse inUse_;
   std::vector<std::string> lines_;
@@ -79,7 +79,7 @@ TEST_F(BackupRecordThinnerTest, DeletesWhatNobodyKeeps) {
   putRecord("A", days(6));
   putRecord("unknown", days(1));
   putRecord("unknown", days(2));
-  const size_t packs = index_.packFiles.size();
+  const size_t packs = packFiles();
   {
     const RecordsInUse::Use use(inUse_, {dbId_, uuid_, used});
     ASSERT_TRUE(thin());
@@ -87,7 +87,7 @@ TEST_F(BackupRecordThinnerTest, DeletesWhatNobodyKeeps) {
   EXPECT_THAT(records("A"), ElementsAre(newest, complete, locked, archived, used));
   EXPECT_EQ(records("unknown").size(), 2);
   EXPECT_EQ(deleted_, "AA");
-  EXPECT_EQ(index_.packFiles.size(), packs - 2);
+  EXPECT_EQ(packFiles(), packs - 2);
   EXPECT_THAT(lines_, Contains("Retention: A: Condensed backup record list from 5 to 3 backup record(s)"));
 
   lines_.clear();
@@ -111,13 +111,13 @@ TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
     return path == damaged ? Result<>(fail("Test", 1, "no answer")) : Result<>();
   };
-  const size_t packs = index_.packFiles.size();
+  const size_t packs = packFiles();
 
   const auto thinned = thin();
   ASSERT_FALSE(thinned);
   EXPECT_EQ(records("A").size(), 3);
   EXPECT_EQ(records("B").size(), 1);
-  EXPECT_EQ(index_.packFiles.size(), packs - 2) << "their space is free";
+  EXPECT_EQ(packFiles(), packs - 2) << "their space is free";
 
   // One that is damaged or gone doesn't count, but keeps nothing else from going.
   fs_->beforeRead = nullptr;

@@ -1,7 +1,11 @@
+#include "backupset/write/BackupSetCleaner.h"
+
 #include <chrono>
 #include <thread>
 #include <unordered_set>
 
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/index/ObjectLocks.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/write/BackupSetWriter.h"
@@ -10,17 +14,15 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
-// Removes records, and what no record reaches. The index says what that is. A file goes before its row, so that a
-// removal that was interrupted or failed is tried again.
 namespace kiv {
 
-void BackupSetWriter::removeCachedFile(const std::string& relativePath) const {
+void BackupSetCleaner::removeCachedFile(const std::string& relativePath) const {
   CachedFile(slfs_, planUUID_, relativePath).removeCachedFile();
 }
 
-Result<std::optional<Error>> BackupSetWriter::removeFile(std::string_view what, const std::string& relativePath,
-                                                         const std::optional<std::string>& versionIds,
-                                                         OpDelegate* opDelegate) const {
+Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what, const std::string& relativePath,
+                                                          const std::optional<std::string>& versionIds,
+                                                          OpDelegate* opDelegate) const {
   const auto removed = slfs_.removeFileAtRelativePath(relativePath, versionIds, opDelegate);
   if (removed) return std::nullopt;
   const Error& error = removed.error();
@@ -46,8 +48,8 @@ Result<std::optional<Error>> BackupSetWriter::removeFile(std::string_view what, 
 
 // --- Records ---
 
-Result<bool> BackupSetWriter::deleteBackupRecordWithRelativePath(const std::string& relativePath,
-                                                                 OpDelegate* opDelegate) {
+Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::string& relativePath,
+                                                                  OpDelegate* opDelegate) {
   LOG_DEBUG("deleting backup record: {}", relativePath);
   const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
   if (refusal) return false;  // it is still there for whoever lists the set, so its data must stay as well
@@ -59,7 +61,7 @@ Result<bool> BackupSetWriter::deleteBackupRecordWithRelativePath(const std::stri
 
 // A crash between a record's upload and its row leaves a record that the index lacks. These are entered. The answer is
 // whether the index then knows what every record needs.
-Result<bool> BackupSetWriter::enterMissingRecords(OpDelegate* opDelegate) {
+Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
   if (TRY(index_.countOfUnreadableBackupRecords()) > 0) return false;
   if (indexHasAllRecords_) return true;
   const BackupRecordReader reader(slfs_, planUUID_, decryptor_);
@@ -74,7 +76,7 @@ Result<bool> BackupSetWriter::enterMissingRecords(OpDelegate* opDelegate) {
       const BackupRecord record = TRY(reader.backupRecordWithRelativePath(relativePath, false, opDelegate));
       if (!record.node) return false;  // of an earlier format
       const auto inserted = index_.insertBackupRecord(record, {});
-      if (!inserted && inserted.error().code() == BackupSetIndex::kUnknownObject) return false;
+      if (!inserted && inserted.error().code() == BackupSetDB::kUnknownObject) return false;
       TRY(inserted);
     }
   }
@@ -84,8 +86,8 @@ Result<bool> BackupSetWriter::enterMissingRecords(OpDelegate* opDelegate) {
 
 // --- Unreferenced data ---
 
-Result<> BackupSetWriter::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
-                                                 OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
+Result<> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
+                                                  OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
   const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
   if (!TRY(enterMissingRecords(opDelegate))) {
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
@@ -97,8 +99,8 @@ Result<> BackupSetWriter::deleteUnreferencedData(bool deleteUnknownObjects, cons
   return deleteUnreferencedUnpackedBlobs(deleteUnknownObjects, opDelegate);
 }
 
-Result<> BackupSetWriter::deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate,
-                                                  int64_t iterationsBetweenSleeps) {
+Result<> BackupSetCleaner::deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate,
+                                                   int64_t iterationsBetweenSleeps) {
   constexpr int kBatch = 10'000;
   constexpr auto kProgressInterval = std::chrono::minutes(5);
   size_t deletedTrees = 0;
@@ -138,8 +140,8 @@ Result<> BackupSetWriter::deleteUnreferencedTrees(const WriteLine& writeLine, Op
   return result;
 }
 
-Result<> BackupSetWriter::deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine,
-                                                      OpDelegate* opDelegate) {
+Result<> BackupSetCleaner::deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine,
+                                                       OpDelegate* opDelegate) {
   const auto packFiles = TRY(index_.unreferencedPackFilesWithIncludeUnknown(includeUnknown));
   LOG_DEBUG("deleting {} unreferenced pack file(s)", packFiles.size());
   if (!packFiles.empty())
@@ -175,7 +177,7 @@ static std::optional<Date> retentionDate(const Error& refusal) {
   return {};
 }
 
-Result<> BackupSetWriter::deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate) {
+Result<> BackupSetCleaner::deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate) {
   const auto blobs = TRY(index_.unreferencedUnpackedBlobsWithIncludeUnknown(includeUnknown));
   LOG_DEBUG("deleting {} unreferenced unpacked blob(s)", blobs.size());
   for (const auto& [relativePath, versionIds] : blobs) {
@@ -190,15 +192,16 @@ Result<> BackupSetWriter::deleteUnreferencedUnpackedBlobs(bool includeUnknown, O
     TRY(index_.setValidForUnpackedBlobWithRelativePath(true, relativePath));
     const auto date = retentionDate(*refusal);
     if (!date) continue;
-    if (const auto updated = index_.updateLockedUntilForUnpackedBlobWithRelativePath(relativePath, *date); !updated)
-      LOG_INFO("failed to update locked_until for unpacked blob {}: {}", relativePath, updated.error());
+    const auto updated = index_.inTransaction(
+        [&](Connection& db) { return updateLockedUntilForUnpackedBlobWithRelativePath(db, relativePath, *date); });
+    if (!updated) LOG_INFO("failed to update locked_until for unpacked blob {}: {}", relativePath, updated.error());
   }
   return {};
 }
 
 // --- Folders ---
 
-Result<bool> BackupSetWriter::deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate) {
+Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate) {
   if (!TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true)).empty()) {
     LOG_INFO("found backup records for {} in the database; not attempting to delete the folder", backupFolderUUID);
     return false;
@@ -215,7 +218,8 @@ Result<bool> BackupSetWriter::deleteBackupFolderIfEmpty(const std::string& backu
     return removed;
   };
 
-  const std::string recordsDirectory = paths_.backupRecords(backupFolderUUID);
+  const BackupSetPaths paths(planUUID_);
+  const std::string recordsDirectory = paths.backupRecords(backupFolderUUID);
   const auto items = TRY(itemsIn(recordsDirectory));
   size_t left = 0;
   for (const auto& [name, item] : items) {
@@ -232,7 +236,7 @@ Result<bool> BackupSetWriter::deleteBackupFolderIfEmpty(const std::string& backu
       if (const auto removed = slfs_.removeFileAtRelativePath(path, {}, opDelegate); !removed)
         LOG_INFO("failed to delete .DS_Store file {}: {}", path, removed.error());
     } else {
-      return fail(errorDomain, -1, "unexpected file " + path);
+      return fail(BackupSetWriter::errorDomain, -1, "unexpected file " + path);
     }
   }
   if (left > 0) {
@@ -243,11 +247,11 @@ Result<bool> BackupSetWriter::deleteBackupFolderIfEmpty(const std::string& backu
 
   LOG_DEBUG("backup records folder {} is empty; deleting", recordsDirectory);
   TRY(removeDirectory(recordsDirectory));
-  const std::string infoPath = paths_.backupFolderInfo(backupFolderUUID);
+  const std::string infoPath = paths.backupFolderInfo(backupFolderUUID);
   if (const auto removed = slfs_.removeFileAtRelativePath(infoPath, {}, opDelegate); !removed)
     LOG_INFO("failed to delete unused backupfolder.json file {}: {}", infoPath, removed.error());
   LOG_INFO("deleting empty backup folder {}", backupFolderUUID);
-  if (const auto removed = removeDirectory(paths_.backupFolder(backupFolderUUID)); !removed)
+  if (const auto removed = removeDirectory(paths.backupFolder(backupFolderUUID)); !removed)
     LOG_INFO("failed to delete unused backup folder dir {}: {}", backupFolderUUID, removed.error());
   return true;
 }

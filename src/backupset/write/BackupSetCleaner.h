@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "backupset/index/BackupSetDB.h"
+#include "core/crypto/Decryptor.h"
+#include "model/BackupPlan.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// Removes records from a backup set, and what no record reaches. The index says what that is. A file goes before its
+// row, so that a removal that was interrupted or failed is tried again.
+//
+// Made for one job that has the set for itself, when it has stored its records; works on its thread.
+class BackupSetCleaner final {
+ public:
+  // No decryptor for a backup set that is not encrypted.
+  BackupSetCleaner(const StorageLocationFS& slfs, const BackupPlan& backupPlan, const Decryptor* decryptor,
+                   BackupSetDB& index)
+      : slfs_(slfs),
+        planUUID_(backupPlan.planUUID),
+        locksObjects_(backupPlan.objectLockDays.has_value()),
+        decryptor_(decryptor),
+        index_(index) {}
+
+  // Whether it is gone: a record that is locked stays listed, which is no failure.
+  Result<bool> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
+
+  using WriteLine = std::function<void(const std::string& line)>;
+  // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many
+  // iterations; 0 is never. Writes lines for the job's activity log, if there is one. While the index doesn't know what
+  // some record needs, it removes nothing, and says so there.
+  Result<> deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
+                                  int64_t iterationsBetweenSleeps);
+  // Whether it was empty and is gone.
+  Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
+
+ private:
+  static constexpr std::string_view kBackupRecord = "backup record";
+  // The value is the refusal, if the file is locked and stays; nothing when it is gone.
+  Result<std::optional<Error>> removeFile(std::string_view what, const std::string& relativePath,
+                                          const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
+  void removeCachedFile(const std::string& relativePath) const;
+  Result<bool> enterMissingRecords(OpDelegate* opDelegate);
+  Result<> deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate, int64_t iterationsBetweenSleeps);
+  Result<> deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine, OpDelegate* opDelegate);
+  Result<> deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate);
+
+  const StorageLocationFS& slfs_;
+  const std::string planUUID_;
+  const bool locksObjects_;
+  const Decryptor* const decryptor_;
+  BackupSetDB& index_;
+  bool indexHasAllRecords_ = false;  // as far as this cleaner knows
+};
+
+}  // namespace kiv

@@ -1,0 +1,160 @@
+#include "backupset/write/BackupSetCleaner.h"
+
+#include "backupset/read/CachedFile.h"
+#include "backupset/write/TestWriter.h"
+
+namespace kiv {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class BackupSetCleanerTest : public BackupSetWriterTest {
+ protected:
+  BackupSetCleanerTest() { startCleaner(); }
+
+  // A new cleaner, as the next job has one.
+  void startCleaner(std::optional<int64_t> objectLockDays = {}) {
+    cleaner_.emplace(slfs_, BackupPlan{.planUUID = uuid_, .objectLockDays = objectLockDays}, decryptor_.get(), *db_);
+  }
+  Result<> clean() {
+    return cleaner_->deleteUnreferencedData(
+        false, [&](const std::string& line) { lines_.push_back(line); }, nullptr, 0);
+  }
+  size_t count(const std::string& table) const { return rows("SELECT 1 FROM " + table).size(); }
+  // A record of a folder with a file in a folder. Both records share one blob.
+  BackupRecord putRecord(int number) {
+    const auto shared = put("shared").value().blobLoc, own = put(std::to_string(number)).value().blobLoc;
+    const auto inner = putTree("file", {.dataBlobLocs = {shared, own}});
+    const BackupRecord result = record(putTree("folder", {.treeBlobLoc = inner}), number);
+    EXPECT_TRUE(writer_->putBackupRecord(result, {}));
+    return result;
+  }
+  static Result<> refuse(std::string_view domain, int64_t code, ErrorInfo info = {}) {
+    info[std::string(kDescriptionKey)] = "refused";
+    return fail(Error(domain, code, std::move(info)));
+  }
+  void loseRecords() const { execute("DELETE FROM backup_records; DELETE FROM backup_record_tree_refs"); }
+  void refuseRemoval(const Result<>& refusal) {
+    fs_->beforeChange = [=](std::string_view change, auto&) { return change == "remove" ? refusal : Result<>(); };
+  }
+  std::vector<std::string> lines_;
+  std::optional<BackupSetCleaner> cleaner_;
+  const Result<> s3Refusal_ = refuse("S3ServiceErrorDomain", -51002, {{"HTTPStatusCode", int64_t{403}}});
+};
+
+TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
+  const auto first = putRecord(1), second = putRecord(2);
+  ASSERT_TRUE(put(Bytes(20'000'001, 7)));  // in no record
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
+  ASSERT_TRUE(clean());
+  EXPECT_THAT(lines_, ElementsAre("Removing unreferenced data: removed 2 unreferenced folder listings",
+                                  "Removing unreferenced data: deleting 1 unreferenced pack file(s)"));
+  EXPECT_EQ(count("packed_blobs"), 2);
+  EXPECT_THAT(files(), SizeIs(4)) << "two packs of blobs, one of trees, one record";
+  for (const std::string text : {"shared", "2"}) {
+    const auto left = put(text).value();
+    EXPECT_FALSE(left.uploaded);
+    EXPECT_EQ(read(left.blobLoc), text);
+  }
+
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(second.relativePath(), nullptr));
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(second.relativePath(), nullptr)) << "gone already";
+  ASSERT_TRUE(clean());
+  EXPECT_THAT(files(), IsEmpty());
+  EXPECT_EQ(count("pack_files"), 0);
+  EXPECT_EQ(count("unpacked_blobs"), 0);
+}
+
+TEST_F(BackupSetCleanerTest, SparesTheDataOfRecordsThatTheIndexLacks) {
+  putRecord(1);
+  const auto before = files();
+  loseRecords();  // the power went between the record's upload and its row
+  startCleaner();
+  ASSERT_TRUE(clean());
+  EXPECT_EQ(files(), before);
+  EXPECT_EQ(count("backup_records"), 1);
+  EXPECT_THAT(lines_, IsEmpty());
+
+  // Nobody knows what such a record needs, so everything stays.
+  ASSERT_TRUE(put("unreferenced"));
+  for (int reason : {1, 2}) {
+    if (reason == 1) loseRecords(), execute("DELETE FROM trees");
+    if (reason == 2)
+      execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, unreadable) "
+              "VALUES ('A', '/x', 1, 1, 1)");
+    startCleaner();
+    lines_.clear();
+    ASSERT_TRUE(clean());
+    EXPECT_EQ(files(), before);
+    EXPECT_THAT(lines_, ElementsAre(HasSubstr("skipped"))) << reason;
+  }
+}
+
+TEST_F(BackupSetCleanerTest, ARecordThatCannotBeReadEndsTheRemoval) {
+  const auto record = putRecord(1);
+  loseRecords();
+  fs_->files[record.relativePath()].resize(10);
+  CachedFile(slfs_, uuid_, record.relativePath()).removeCachedFile();
+  startCleaner();
+  EXPECT_FALSE(clean());
+  EXPECT_EQ(count("trees"), 2);
+}
+
+TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
+  const auto record = putRecord(1);
+  refuseRemoval(s3Refusal_);
+  EXPECT_FALSE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr)) << "there are no locks";
+  startCleaner(30);
+  EXPECT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr));
+  EXPECT_EQ(count("backup_records"), 1) << "its data must stay too";
+
+  const Bytes large(20'000'001, 7);
+  ASSERT_TRUE(put(large));
+  ASSERT_TRUE(clean());
+  EXPECT_THAT(rows("SELECT valid FROM unpacked_blobs"), ElementsAre("1"));
+  EXPECT_FALSE(put(large).value().uploaded);
+
+  const std::string text = "retained until then, until 2050-01-02T03:04:05.5Z.";
+  refuseRemoval(refuse("GoogleCloudStorageErrorDomain", -12, {{"errorMessage", text}}));
+  ASSERT_TRUE(clean());
+  EXPECT_THAT(rows("SELECT valid, locked_until FROM unpacked_blobs"), ElementsAre("1|2524705445.5"));
+}
+
+TEST_F(BackupSetCleanerTest, TriesAgainWhatFailed) {
+  const auto record = putRecord(1);
+  ASSERT_TRUE(put(Bytes(20'000'001, 7)));
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr));
+  refuseRemoval(refuse("Test", 1));
+  EXPECT_FALSE(clean());
+  EXPECT_EQ(count("pack_files"), 2);
+  refuseRemoval(refuse("Test", -2));  // somebody else has removed them
+  EXPECT_TRUE(clean());
+  EXPECT_EQ(count("pack_files"), 0);
+  EXPECT_EQ(count("unpacked_blobs"), 0);
+}
+
+TEST_F(BackupSetCleanerTest, RemovesAFolderWithoutRecords) {
+  const auto record = putRecord(1);
+  const std::string info = at("backupfolders/A/backupfolder.json");
+  const auto removeFolder = [&] { return cleaner_->deleteBackupFolderIfEmpty("A", nullptr); };
+  fs_->files[info];
+  EXPECT_EQ(removeFolder(), false) << "a record is listed";
+  loseRecords();
+  EXPECT_EQ(removeFolder(), false) << "a record is there";
+  fs_->files.erase(record.relativePath());
+  const std::string records = at("backupfolders/A/backuprecords/");
+  fs_->files[records + "stray"];
+  EXPECT_EQ(removeFolder().error().description(), "unexpected file " + records + "stray");
+  fs_->files.erase(records + "stray");
+  fs_->files[records + ".DS_Store"];
+  EXPECT_EQ(removeFolder(), false);
+  EXPECT_TRUE(fs_->files.contains(info));
+  EXPECT_EQ(removeFolder(), true);
+  EXPECT_FALSE(fs_->files.contains(info));
+}
+
+}  // namespace
+}  // namespace kiv
