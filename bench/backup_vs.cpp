@@ -12,10 +12,13 @@
 
 #include "../tests/TestRuns.h"
 #include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/PlanKeySet.h"
 #include "kivagent/restore/RestoreJob.h"
 
 namespace kiv {
 namespace {
+
+constexpr const char* kPassword = "password";  // of both repositories
 
 struct Cost {
   double seconds, processorSeconds, memoryMB, writtenMB;
@@ -84,13 +87,17 @@ void restoreOurs(TestRuns& runs, const std::string& target) {
   const StorageServices storage = runs.storage();
   const auto slfs = StorageLocationFS::open(runs.storageLocation, storage, nullptr);
   if (!slfs) quit(slfs.error().description());
-  const BackupRecordReader reader(*slfs, runs.plan.planUUID, nullptr);
+  auto keySet = openPlanKeySet(*slfs, runs.plan.planUUID, runs.plan.planDbId, storage.secrets, nullptr);
+  if (!keySet) quit(keySet.error().description());
+  const auto decryptor = Decryptor::create(std::make_shared<const KeySet>(*std::move(keySet))).value();
+  const BackupRecordReader reader(*slfs, runs.plan.planUUID, decryptor.get());
   for (const auto& [uuid, folder] : runs.plan.backupFolderPlansByUUID) {
     auto record = reader.latestBackupRecordForBackupFolderUUID(uuid, nullptr);
     if (!record) quit(record.error().description());
     RestoreJob job({.activity = {.createdDate = now(), .uuid = uuid, .backupSetUUID = runs.plan.planUUID},
                     .storageLocation = runs.storageLocation,
                     .backupRecord = *std::move(record),
+                    .planDbId = runs.plan.planDbId,
                     .selectedRelativePaths = {"/"},
                     .destinationParams = {{"path", target + *folder.localPath}},
                     .requestor = {::geteuid(), ::getegid()}},
@@ -113,7 +120,7 @@ void print(const char* title, const Cost& theirs, const Cost& ours) {
 }
 
 void compare(const std::vector<std::string>& folders) {
-  TestRuns runs;
+  TestRuns runs(kPassword);
   runs.plan.threadCount = std::thread::hardware_concurrency();
   runs.plan.backupFolderPlansByUUID.clear();
   for (size_t i = 0; i < folders.size(); ++i) {
@@ -125,7 +132,7 @@ void compare(const std::vector<std::string>& folders) {
   const std::string directory = runs.source();  // not backed up
   ::setenv("RESTIC_REPOSITORY", (directory + "/repository").c_str(), 1);
   ::setenv("RESTIC_CACHE_DIR", (directory + "/cache").c_str(), 1);
-  ::setenv("RESTIC_PASSWORD", "password", 1);
+  ::setenv("RESTIC_PASSWORD", kPassword, 1);
   std::vector<std::string> backup{"restic", "backup", "--quiet"};
   std::vector<std::string> read{"sh", "-c", "tar --create \"$@\" 2>/dev/null | wc --bytes", "sh"};
   for (auto* command : {&backup, &read}) command->insert(command->end(), folders.begin(), folders.end());
