@@ -9,7 +9,7 @@
 #include <fstream>
 
 #include "TestRuns.h"
-#include "kivagent/run/LocalSource.h"
+#include "kivagent/source/LocalSource.h"
 
 namespace kiv {
 namespace {

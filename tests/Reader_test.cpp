@@ -9,7 +9,7 @@
 #include <fstream>
 
 #include "TestRuns.h"
-#include "kivagent/volumes/KivReaderExecutor.h"
+#include "kivagent/source/KivReaderExecutor.h"
 #include "platform/ExePath.h"
 
 namespace kiv {

@@ -9,7 +9,7 @@
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/TestRoot.h"
 #include "kivagent/restore/RestoreJob.h"
-#include "kivagent/volumes/TestBtrfs.h"
+#include "kivagent/source/TestBtrfs.h"
 #include "platform/FileACL.h"
 #include "storage/local/LocalItemFS.h"
 

@@ -6,7 +6,7 @@
 
 #include "TestRuns.h"
 #include "kivagent/restore/RestoreJob.h"
-#include "kivagent/run/ShareSource.h"
+#include "kivagent/source/ShareSource.h"
 #include "storage/shares/ShareLocations.h"
 #include "storage/shares/TestShare.h"
 

@@ -4,8 +4,8 @@
 #include <fstream>
 
 #include "TestRuns.h"
-#include "kivagent/run/SnapshotSource.h"
-#include "kivagent/volumes/TestBtrfs.h"
+#include "kivagent/source/SnapshotSource.h"
+#include "kivagent/source/TestBtrfs.h"
 
 namespace kiv {
 namespace {

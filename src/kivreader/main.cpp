@@ -8,8 +8,8 @@
 #include "core/base/ZoLog.h"
 #include "core/io/FDInputStream.h"
 #include "core/io/FDOutputStream.h"
-#include "kivagent/run/LocalSource.h"
-#include "kivagent/volumes/KivReaderProtocol.h"
+#include "kivagent/source/KivReaderProtocol.h"
+#include "kivagent/source/LocalSource.h"
 #include "platform/FileACL.h"
 #include "platform/System.h"
 

@@ -8,7 +8,7 @@
 
 #include "core/base/Json.h"
 #include "kivagent/cache/PlanSource.h"
-#include "kivagent/run/PlanLasts.h"
+#include "kivagent/settings/PlanLasts.h"
 
 namespace kiv {
 

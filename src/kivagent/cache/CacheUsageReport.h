@@ -10,7 +10,7 @@
 #include "core/base/Json.h"
 #include "core/base/Result.h"
 #include "kivagent/cache/CacheFiles.h"
-#include "kivagent/run/PlanLasts.h"
+#include "kivagent/settings/PlanLasts.h"
 #include "model/BackupPlan.h"
 #include "model/StorageLocation.h"
 

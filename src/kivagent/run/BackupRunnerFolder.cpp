@@ -6,7 +6,7 @@
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/Text.h"
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
 
 namespace kiv {
 

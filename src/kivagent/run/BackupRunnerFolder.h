@@ -9,7 +9,7 @@
 
 #include "backupset/format/BackupRecord.h"
 #include "kivagent/run/ExcludeExpressions.h"
-#include "kivagent/run/Source.h"
+#include "kivagent/source/Source.h"
 #include "model/BackupFolderPlan.h"
 
 namespace kiv {

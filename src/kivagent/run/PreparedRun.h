@@ -12,7 +12,7 @@
 #include "backupset/write/BackupSetWriter.h"
 #include "kivagent/run/BackupRunnerFolder.h"
 #include "kivagent/run/Run.h"
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {

@@ -1,7 +1,7 @@
 #include "kivagent/run/RunLasts.h"
 
-#include "kivagent/run/LocalSource.h"
 #include "kivagent/run/TestRun.h"
+#include "kivagent/source/LocalSource.h"
 
 namespace kiv {
 namespace {

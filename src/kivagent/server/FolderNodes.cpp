@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "core/base/Text.h"
-#include "kivagent/volumes/KivReaderExecutor.h"
+#include "kivagent/source/KivReaderExecutor.h"
 #include "storage/local/LocalItemFS.h"
 #include "storage/shares/UNCItemFS.h"
 

@@ -7,7 +7,7 @@
 #include "core/io/SystemCall.h"
 #include "kivagent/server/Administrators.h"
 #include "kivagent/server/PlanReports.h"
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
 #include "platform/Exe.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/sftp/SFTPLocations.h"

@@ -12,7 +12,7 @@
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
 #include "platform/ExePath.h"
 #include "platform/Process.h"
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "kivagent/run/PlanLasts.h"
+#include "kivagent/settings/PlanLasts.h"
 #include "kivagent/settings/PowerEvents.h"
 #include "kivagent/store/StorageLocationTable.h"
 #include "model/BackupPlan.h"

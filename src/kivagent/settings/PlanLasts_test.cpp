@@ -1,4 +1,4 @@
-#include "kivagent/run/PlanLasts.h"
+#include "kivagent/settings/PlanLasts.h"
 
 #include <gtest/gtest.h>
 

@@ -1,15 +1,13 @@
 #pragma once
 
-#include "kivagent/run/Source.h"
-#include "kivagent/volumes/KivReaderExecutor.h"
+#include "kivagent/source/Source.h"
 
 namespace kiv {
 
-// A folder on a volume that belongs to a user, read with that user's rights.
-class ReaderSource final : public Source {
+// A folder of this computer, read live. Paths may be longer than the system takes at once.
+class LocalSource final : public Source {
  public:
-  ReaderSource(std::string folder, std::unique_ptr<KivReaderExecutor> executor)
-      : folder_(std::move(folder)), executor_(std::move(executor)) {}
+  explicit LocalSource(std::string folder) : folder_(std::move(folder)) {}
 
   Result<FileStatus> status(const std::string& path) override;
   Result<std::unique_ptr<Directory>> openDirectory(const std::string& path) override;
@@ -18,10 +16,7 @@ class ReaderSource final : public Source {
   Attributes attributes(const std::string& path) override;
 
  private:
-  std::string at(const std::string& path) const;
-
   const std::string folder_;
-  const std::unique_ptr<KivReaderExecutor> executor_;
 };
 
 }  // namespace kiv

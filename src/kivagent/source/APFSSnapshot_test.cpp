@@ -1,8 +1,8 @@
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
 
 #include <gmock/gmock.h>
 
-#include "kivagent/volumes/TestBtrfs.h"
+#include "kivagent/source/TestBtrfs.h"
 #include "platform/FileStatus.h"
 #include "platform/SnapshotApi.h"
 

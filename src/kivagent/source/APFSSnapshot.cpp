@@ -1,4 +1,4 @@
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
 
 #include <fcntl.h>
 #include <sys/file.h>

@@ -1,4 +1,4 @@
-#include "kivagent/run/ShareSource.h"
+#include "kivagent/source/ShareSource.h"
 
 #include "core/base/Text.h"
 

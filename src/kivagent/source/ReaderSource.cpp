@@ -1,4 +1,4 @@
-#include "kivagent/run/ReaderSource.h"
+#include "kivagent/source/ReaderSource.h"
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"

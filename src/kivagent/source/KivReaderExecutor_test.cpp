@@ -1,4 +1,4 @@
-#include "kivagent/volumes/KivReaderExecutor.h"
+#include "kivagent/source/KivReaderExecutor.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <fstream>
 
 #include "core/io/Files.h"
-#include "kivagent/volumes/KivReaderProtocol.h"
+#include "kivagent/source/KivReaderProtocol.h"
 
 namespace kiv {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "kivagent/run/LocalSource.h"
-#include "kivagent/volumes/APFSSnapshot.h"
+#include "kivagent/source/APFSSnapshot.h"
+#include "kivagent/source/LocalSource.h"
 
 namespace kiv {
 

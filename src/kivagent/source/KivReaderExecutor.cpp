@@ -1,4 +1,4 @@
-#include "kivagent/volumes/KivReaderExecutor.h"
+#include "kivagent/source/KivReaderExecutor.h"
 
 #include <linux/limits.h>
 #include <poll.h>
@@ -11,7 +11,7 @@
 #include "core/base/Text.h"
 #include "core/io/FDOutputStream.h"
 #include "core/io/SystemCall.h"
-#include "kivagent/volumes/KivReaderProtocol.h"
+#include "kivagent/source/KivReaderProtocol.h"
 #include "platform/ExePath.h"
 
 namespace kiv {

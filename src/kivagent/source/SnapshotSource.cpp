@@ -1,4 +1,4 @@
-#include "kivagent/run/SnapshotSource.h"
+#include "kivagent/source/SnapshotSource.h"
 
 #include <fcntl.h>
 

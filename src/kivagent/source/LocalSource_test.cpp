@@ -1,4 +1,4 @@
-#include "kivagent/run/LocalSource.h"
+#include "kivagent/source/LocalSource.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

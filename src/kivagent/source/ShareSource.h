@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "kivagent/run/LocalSource.h"
+#include "kivagent/source/LocalSource.h"
 #include "storage/shares/UNCVolume.h"
 
 namespace kiv {
