@@ -17,7 +17,11 @@
 namespace kiv {
 
 // All that runs of one plan need of an agent, without a server. The plan backs up one folder into another.
-class TestRuns final : public RunHost, public RunServices, public ActivityErrorStore, public StorageLocationStore {
+class TestRuns final : public RunHost,
+                       public RunServices,
+                       public KivServerDelegate,
+                       public ActivityErrorStore,
+                       public StorageLocationStore {
  public:
   explicit TestRuns(const std::string& password = {}) {
     std::filesystem::create_directories(source());
@@ -73,6 +77,7 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
                                                          .powerEvents = powerEvents_,
                                                          .activityErrors = *this,
                                                          .services = *this,
+                                                         .delegate = *this,
                                                          .host = *this,
                                                          .openSource = openSource,
                                                          .readerProgram = readerProgram});
@@ -138,8 +143,10 @@ class TestRuns final : public RunHost, public RunServices, public ActivityErrorS
     change(plan);
     return plan = plan.documentCopy();  // as the database gives it
   }
-  void backupRecordWasCreated(int64_t, const BackupRecord& record) override {
-    if (recordWasCreated) recordWasCreated(record);
+  bool hasClients() const override { return recordWasCreated != nullptr; }
+  void push(std::string_view command, Json message) override {
+    if (command == "kivServerBackupRecordWasCreated")
+      recordWasCreated(BackupRecord::fromJSON(message["json"], false).value());
   }
   Result<> insertActivityErrors(const std::vector<ActivityError>& added, const std::string&) override {
     const std::lock_guard lock(mutex_);

@@ -4,9 +4,9 @@
 #include <memory>
 #include <set>
 
+#include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/api/APIHost.h"
 #include "kivagent/api/LoopbackServer.h"
-#include "kivagent/store/KivServerDelegate.h"
 
 namespace kiv {
 

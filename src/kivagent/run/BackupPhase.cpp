@@ -103,7 +103,8 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cl
   auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
   run.progress.phase = RunPhase::applyingRetention;
   const auto recordWasDeleted = [&](const std::string& folderUUID, Date created) {
-    run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, folderUUID, created);
+    run.agent.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, folderUUID,
+                                                       created);
   };
   BackupRecordThinner thinner(prepared.expandedPlan, std::move(folderUUIDs),
                               {.reader = *prepared.backupRecordReader,
@@ -139,7 +140,7 @@ void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCl
     if (!deleted)
       run.errors.errorOccurred(deleted.error());
     else if (*deleted)
-      run.agent.services.backupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
+      run.agent.delegate.kivServerBackupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
   }
 }
 

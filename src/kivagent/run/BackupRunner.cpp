@@ -48,7 +48,10 @@ BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& agent)
                  .errorOccurred = [this](const Error& error) { run_.errors.errorOccurred(error); },
                  .cachedWiFiSSID = [&services = agent.services] { return services.cachedWiFiSSID(); },
                  .requestWiFiSSIDFromDelegate =
-                     [&services = agent.services] { return services.requestWiFiSSIDFromDelegate(); }}) {
+                     [&delegate = agent.delegate] {
+                       delegate.kivServerDidRequestWiFiSSID();
+                       return delegate.hasClients();
+                     }}) {
   run_.progress.validating = run_.request.mode == RunRequest::kValidate;
   run_.control.setCheck([this] { return networks_.isStillOnAllowedNetwork(); });
 }
@@ -223,7 +226,7 @@ void BackupRunner::checkFullDiskAccess() {
   const auto granted = FullDiskAccess::granted();
   if (!granted) LOG_ERROR("error checking for full disk access: {}", granted.error());
   if (granted.value_or(true) || !run_.request.backsUp()) return;
-  run_.agent.services.fullDiskAccessWasRevoked();
+  run_.agent.delegate.kivServerFullDiskAccessWasRevoked();
   run_.errors.errorOccurred(Error(RunControl::errorDomain, -1,
                                   "Kiv does not have full disk access. Please add Kiv to System Preferences -> "
                                   "Security & Privacy -> Full Disk Access"));

@@ -48,7 +48,7 @@ Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepare
   }
   RunTransfer transfer(run, BackupPlanTransferRate::currentThrottle(prepared.plan.transferRateJSON, now()));
   TRY(prepared.writer->putBackupRecord(record, prepared.uploadOptions(&transfer, &run.control)));
-  run.agent.services.backupRecordWasCreated(run.storageLocationDbId(), record);
+  run.agent.delegate.kivServerBackupRecordWasCreated(run.storageLocationDbId(), record);
   return std::make_shared<const BackupRecord>(std::move(record));
 }
 
@@ -64,8 +64,8 @@ Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folde
     return {};
   }
   if (TRY(prepared.cleaner().deleteBackupRecordWithRelativePath(path, &run.control)))
-    run.agent.services.backupRecordWasDeleted(run.storageLocationDbId(), planUUID, folder.uuid(),
-                                              BackupRecordReader::creationDate(path).value_or(Date()));
+    run.agent.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), planUUID, folder.uuid(),
+                                                       BackupRecordReader::creationDate(path).value_or(Date()));
   return {};
 }
 

@@ -194,7 +194,7 @@ Result<> storeFolderInfo(Run& run, const PreparedRun& prepared, const BackupFold
                               .diskIdentifier = plan.diskIdentifier,
                               .localPath = plan.localPath};
   TRY(writeSetFile(run, prepared, file, info.toJSON()));
-  run.agent.services.backupFolderWasCreated(run.storageLocationDbId(), prepared.plan.planUUID, info);
+  run.agent.delegate.kivServerBackupFolderWasCreated(run.storageLocationDbId(), prepared.plan.planUUID, info);
   return {};
 }
 

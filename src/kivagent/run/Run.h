@@ -6,6 +6,7 @@
 
 #include "kivagent/activity/ActivityLogger.h"
 #include "kivagent/activity/BackupSetLocks.h"
+#include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/activity/RecordsInUse.h"
 #include "kivagent/run/ChangedDirSet.h"
 #include "kivagent/run/FileChangeListener.h"
@@ -42,6 +43,7 @@ struct RunEnvironment {
   PowerEvents& powerEvents;
   ActivityErrorStore& activityErrors;
   RunServices& services;
+  KivServerDelegate& delegate;
   RunHost& host;
   // Where local folders are read, by path. Absent: the file system.
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource = {};
@@ -68,7 +70,7 @@ struct Run {
         agent(agent),
         log(ActivityLogger::kBackup, this->request.plan.planUUID, this->request.activity.createdDate.value_or(now()),
             this->request.activity.uuid),
-        errors(this->request.plan, this->request.storageLocation, agent.services, agent.activityErrors,
+        errors(this->request.plan, this->request.storageLocation, agent.delegate, agent.activityErrors,
                this->request.activity.uuid, control, progress, log) {}
 
   bool validates() const { return progress.validating; }  // known when the session has started

@@ -1,14 +1,15 @@
 #include "kivagent/run/RunErrors.h"
 
 #include "core/base/ZoLog.h"
+
 namespace kiv {
 
-RunErrors::RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, RunServices& services,
+RunErrors::RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, KivServerDelegate& delegate,
                      ActivityErrorStore& store, const std::string& activityUUID, RunControl& control,
                      RunProgress& progress, ActivityLogger& log)
     : ignoresDatalessFiles_(plan.datalessFilesOption == 1),
       storageLocation_(storageLocation),
-      services_(services),
+      delegate_(delegate),
       control_(control),
       progress_(progress),
       log_(log),
@@ -35,7 +36,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);
 
-  if (treatment.removedFromSubscription) services_.computerWasRemovedFromSubscription(storageLocation_);
+  if (treatment.removedFromSubscription) delegate_.kivServerComputerRemovedFromSubscription(storageLocation_);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
   if (treatment.stopReason) control_.stop(*treatment.stopReason);
 

@@ -6,10 +6,10 @@
 
 #include "kivagent/activity/ActivityErrorRecorder.h"
 #include "kivagent/activity/ActivityLogger.h"
+#include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/run/BackupRunnerFolder.h"
 #include "kivagent/run/ErrorRouting.h"
 #include "kivagent/run/RunControl.h"
-#include "kivagent/run/RunHost.h"
 #include "kivagent/run/RunProgress.h"
 
 namespace kiv {
@@ -17,7 +17,7 @@ namespace kiv {
 // Every error that a run meets comes here: it is kept, logged or dropped, and may stop the run. Any thread.
 class RunErrors final {
  public:
-  RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, RunServices& services,
+  RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, KivServerDelegate& delegate,
             ActivityErrorStore& store, const std::string& activityUUID, RunControl& control, RunProgress& progress,
             ActivityLogger& log);
 
@@ -37,7 +37,7 @@ class RunErrors final {
 
   const bool ignoresDatalessFiles_;
   const StorageLocation& storageLocation_;
-  RunServices& services_;
+  KivServerDelegate& delegate_;
   RunControl& control_;
   RunProgress& progress_;
   ActivityLogger& log_;

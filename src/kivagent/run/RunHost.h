@@ -2,11 +2,9 @@
 
 #include <functional>
 
-#include "backupset/format/BackupFolderInfo.h"
 #include "backupset/format/BackupRecord.h"
 #include "model/Activity.h"
 #include "model/BackupPlan.h"
-#include "model/StorageLocation.h"
 
 namespace kiv {
 
@@ -28,22 +26,8 @@ class RunServices {
   // stays deleted. Answers the saved plan.
   virtual Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) = 0;
 
-  // News for clients, by storage location.
-  virtual void backupRecordWasCreated(int64_t /*storageLocationDbId*/, const BackupRecord&) {}
-  virtual void backupRecordWasDeleted(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
-                                      const std::string& /*backupFolderUUID*/, Date /*created*/) {}
-  virtual void backupFolderWasCreated(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
-                                      const BackupFolderInfo&) {}
-  virtual void backupFolderWasDeleted(int64_t /*storageLocationDbId*/, const std::string& /*backupSetUUID*/,
-                                      const std::string& /*backupFolderUUID*/) {}
-  virtual void fullDiskAccessWasRevoked() {}
-
-  // The name of the Wi-Fi network, which the system may withhold from the agent but not from its clients: what they
-  // told lately, and the request that they tell. False without clients.
+  // The name of the Wi-Fi network, which the system may withhold from the agent: what clients told lately.
   virtual std::optional<std::string> cachedWiFiSSID() { return {}; }
-  virtual bool requestWiFiSSIDFromDelegate() { return false; }
-
-  virtual void computerWasRemovedFromSubscription(const StorageLocation&) {}
 
   // The maker's services, which only some computers have to do with.
   virtual bool isCentrallyManaged() { return false; }

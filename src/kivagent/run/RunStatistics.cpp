@@ -65,7 +65,7 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
     std::erase(readable, nullptr);
     const auto uploaded = services.uploadKivPremiumStats(prepared.plan, totalStoredSize, readable, run.control);
     if (!uploaded && uploaded.error().code() == 401) {
-      services.computerWasRemovedFromSubscription(run.request.storageLocation);
+      run.agent.delegate.kivServerComputerRemovedFromSubscription(run.request.storageLocation);
       run.control.stop(uploaded.error().description());
     }
     TRY(uploaded);

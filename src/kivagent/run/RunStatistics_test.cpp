@@ -40,7 +40,9 @@ class RunStatistics : public TestRun {
     premiumRecords_ = records;
     return premiumAnswer_;
   }
-  void computerWasRemovedFromSubscription(const StorageLocation&) override { wasRemoved_ = true; }
+  void push(std::string_view command, Json) override {
+    if (command == "kivServerComputerRemovedFromSubscription") wasRemoved_ = true;
+  }
 
   bool isManaged_ = true, wasRemoved_ = false;
   Json stats_;

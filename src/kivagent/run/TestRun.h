@@ -16,6 +16,7 @@ class TestRun : public testing::Test,
                 public MountTable,
                 public RunHost,
                 public RunServices,
+                public KivServerDelegate,
                 public ActivityErrorStore,
                 public StorageLocationStore {
  protected:
@@ -38,6 +39,7 @@ class TestRun : public testing::Test,
                                                               .powerEvents = powerEvents_,
                                                               .activityErrors = *this,
                                                               .services = *this,
+                                                              .delegate = *this,
                                                               .host = *this});
     prepared.plan = prepared.expandedPlan = request.plan.documentCopy();  // as the agent stores it
     prepared.slfs = std::make_unique<const StorageLocationFS>(OpenedItemFS{.itemFS = std::unique_ptr<ItemFS>(fs)},
@@ -64,6 +66,8 @@ class TestRun : public testing::Test,
   Result<std::vector<MountedFileSystem>> read() override { return mounted; }
   bool waitForChange(std::stop_token) override { return false; }
   void activityChanged(const Activity&) override {}
+  bool hasClients() const override { return false; }
+  void push(std::string_view, Json) override {}
   void runFinished(bool) override {}
   Result<BackupPlan> changeBackupPlan(int64_t, const std::function<void(BackupPlan&)>& change) override {
     change(request.plan);

@@ -129,6 +129,7 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .powerEvents = server_.powerEvents,
                      .activityErrors = server_.activities,
                      .services = *this,
+                     .delegate = server_.delegate,
                      .host = *running});
   if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
   activityDidChange(activity);
@@ -317,29 +318,6 @@ Result<BackupPlan> Agent::changeBackupPlan(int64_t planDbId, const std::function
   return plan;
 }
 
-void Agent::backupRecordWasCreated(int64_t storageLocationDbId, const BackupRecord& record) {
-  if (server_.delegate.hasClients())
-    server_.delegate.kivServerBackupRecordWasCreated(storageLocationDbId, record.toJSON(false));
-}
-void Agent::backupRecordWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                   const std::string& backupFolderUUID, Date created) {
-  server_.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, created);
-}
-void Agent::backupFolderWasCreated(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                   const BackupFolderInfo& folder) {
-  server_.delegate.kivServerBackupFolderWasCreated(storageLocationDbId, backupSetUUID, folder.toJSON());
-}
-void Agent::backupFolderWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                   const std::string& backupFolderUUID) {
-  server_.delegate.kivServerBackupFolderWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID);
-}
-void Agent::fullDiskAccessWasRevoked() {
-  server_.delegate.kivServerFullDiskAccessWasRevoked();
-}
-void Agent::computerWasRemovedFromSubscription(const StorageLocation& location) {
-  server_.delegate.kivServerComputerRemovedFromSubscription(location);
-}
-
 // --- The name of the Wi-Fi network ---
 
 void Agent::setCachedWiFiSSID(std::optional<std::string> name) {
@@ -353,11 +331,6 @@ std::optional<std::string> Agent::cachedWiFiSSID() {
   if (!wiFiSSID_ || now() - wiFiSSIDDate_ <= kWiFiSSIDLifetime) return wiFiSSID_;
   LOG_DEBUG("ignoring cached WiFi SSID");
   return {};
-}
-
-bool Agent::requestWiFiSSIDFromDelegate() {
-  server_.delegate.kivServerDidRequestWiFiSSID();
-  return server_.delegate.hasClients();
 }
 
 }  // namespace kiv

@@ -60,17 +60,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   void volumeManagerVolumeWillOrDidUnmount(const Volume& volume) override;
 
   Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) override;
-  void backupRecordWasCreated(int64_t storageLocationDbId, const BackupRecord& record) override;
-  void backupRecordWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                              const std::string& backupFolderUUID, Date created) override;
-  void backupFolderWasCreated(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                              const BackupFolderInfo& folder) override;
-  void backupFolderWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                              const std::string& backupFolderUUID) override;
-  void fullDiskAccessWasRevoked() override;
-  void computerWasRemovedFromSubscription(const StorageLocation& location) override;
   std::optional<std::string> cachedWiFiSSID() override;
-  bool requestWiFiSSIDFromDelegate() override;
 
   // How far the clocks are apart.
   struct Clocks {

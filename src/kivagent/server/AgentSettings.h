@@ -5,8 +5,8 @@
 #include <string>
 
 #include "agentapi/APIAuthenticator.h"
+#include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/settings/KivAgentConfigFile.h"
-#include "kivagent/store/KivServerDelegate.h"
 
 namespace kiv {
 

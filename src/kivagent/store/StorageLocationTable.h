@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "kivagent/store/KivServerDelegate.h"
+#include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/store/ServerDatabase.h"
 #include "storage/Secret.h"
 

@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "backupset/format/BackupFolderInfo.h"
+#include "backupset/format/BackupRecord.h"
 #include "core/base/Date.h"
 #include "model/Activity.h"
 #include "model/BackupPlan.h"
@@ -10,8 +12,8 @@
 
 namespace kiv {
 
-// Where the agent announces its changes: here each becomes the message that clients read. Called from any thread, with
-// no lock held; nobody waits for a client.
+// Where the agent and its jobs announce changes: here each becomes the message that clients read. Called from any
+// thread, with no lock held; nobody waits for a client.
 class KivServerDelegate {
  public:
   virtual ~KivServerDelegate() = default;
@@ -56,8 +58,10 @@ class KivServerDelegate {
     push("kivServerComputerRemovedFromSubscription",
          {{"storageLocationDbId", location.dbId.value_or(0)}, {"storageLocationName", location.name.value_or("")}});
   }
-  void kivServerBackupRecordWasCreated(int64_t storageLocationDbId, const Json& record) {
-    push("kivServerBackupRecordWasCreated", {{"storageLocationDbId", storageLocationDbId}, {"json", record}});
+  void kivServerBackupRecordWasCreated(int64_t storageLocationDbId, const BackupRecord& record) {
+    if (!hasClients()) return;  // the message can be long
+    push("kivServerBackupRecordWasCreated",
+         {{"storageLocationDbId", storageLocationDbId}, {"json", record.toJSON(false)}});
   }
   void kivServerBackupRecordWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
                                        const std::string& backupFolderUUID, Date creationDate) {
@@ -68,9 +72,9 @@ class KivServerDelegate {
     push("kivServerBackupRecordWasDeleted", std::move(message));
   }
   void kivServerBackupFolderWasCreated(int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                       const Json& folder) {
+                                       const BackupFolderInfo& folder) {
     push("kivServerBackupFolderWasCreated",
-         {{"storageLocationDbId", storageLocationDbId}, {"backupSetUUID", backupSetUUID}, {"json", folder}});
+         {{"storageLocationDbId", storageLocationDbId}, {"backupSetUUID", backupSetUUID}, {"json", folder.toJSON()}});
   }
   void kivServerBackupFolderWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
                                        const std::string& backupFolderUUID) {
