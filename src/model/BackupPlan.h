@@ -85,6 +85,12 @@ struct BackupPlan {
   // are equal.
   bool isEqualToBackupPlan(const BackupPlan& other, Form form = Form::agent) const;
 
+  // After how many steps a job sleeps for a moment, so that it keeps to cpuUsage; 0: it never sleeps. The default
+  // factor is for removing data.
+  int64_t iterationsBetweenSleeps(double factor = 0.09) const {
+    return cpuUsage > 99 ? 0 : static_cast<int64_t>(static_cast<double>(cpuUsage) * factor);
+  }
+
   // The columns of a database row. They win over the document.
   struct Row {
     bool active = false;

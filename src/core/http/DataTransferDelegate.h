@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string_view>
 
 #include "core/base/Result.h"
 
@@ -22,7 +21,6 @@ class OpDelegate {
  public:
   virtual ~OpDelegate() = default;
   virtual Result<> opShouldContinue() = 0;
-  virtual void opStatusMessageDidChange(std::string_view /*message*/, uint64_t /*objectCount*/) {}
 };
 
 // Follows one transfer and gives its limit. An error from it ends the transfer with that error.

@@ -36,12 +36,6 @@ void JobManager::stopAllJobs(const std::string& reason) {
     if (running.job) running.job->requestStop(reason);
 }
 
-std::vector<Error> JobManager::errorsForJob(const std::string& activityUUID) const {
-  const std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find(running_, activityUUID, &Running::activityUUID);
-  return found == running_.end() || !found->job ? std::vector<Error>() : found->job->errors();
-}
-
 bool JobManager::containsUnfinishedJobs() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::any_of(running_,

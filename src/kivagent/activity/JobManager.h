@@ -5,7 +5,6 @@
 #include <mutex>
 #include <string>
 #include <thread>
-#include <vector>
 
 #include "core/base/Result.h"
 
@@ -17,8 +16,7 @@ class ManagedJob {
   virtual ~ManagedJob() = default;
   virtual void run() = 0;
   virtual void requestStop(const std::string& reason) = 0;  // any thread, as below; also before it runs
-  virtual std::vector<Error> errors() const = 0;
-  // An error when that one, which runs already, does the same.
+  // An error when the other job, which runs already, does the same as this one.
   virtual Result<> checkDiffersFrom(const ManagedJob& /*other*/) const { return {}; }
 };
 
@@ -34,7 +32,6 @@ class JobManager final {
   void cancelJob(const std::string& activityUUID, const std::string& reason = "User requested abort");
   void stopAllJobs(const std::string& reason);
 
-  std::vector<Error> errorsForJob(const std::string& activityUUID) const;  // none once it has ended
   bool containsUnfinishedJobs() const;
 
  private:

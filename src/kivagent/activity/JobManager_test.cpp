@@ -17,7 +17,6 @@ struct Job final : ManagedJob {
     end = true;
     end.notify_all();
   }
-  std::vector<Error> errors() const override { return {Error("D", -1, "E")}; }
   std::atomic<bool>& end;
   std::atomic<int>& ended;
 };
@@ -30,16 +29,13 @@ TEST(JobManager, HoldsJobsUntilTheyEnd) {
     EXPECT_FALSE(manager.containsUnfinishedJobs());
     manager.startJob("1", std::make_unique<Job>(first, firstEnded));
     manager.startJob("2", std::make_unique<Job>(second, secondEnded));
-    EXPECT_EQ(manager.errorsForJob("1").size(), 1);
     manager.cancelJob("1");
     manager.cancelJob("1");
     manager.cancelJob("no such job");
-    EXPECT_TRUE(manager.errorsForJob("1").empty());
     EXPECT_TRUE(manager.containsUnfinishedJobs());
     second = true;
     second.notify_all();
     while (manager.containsUnfinishedJobs()) std::this_thread::yield();
-    EXPECT_TRUE(manager.errorsForJob("2").empty());
 
     manager.startJob("3", std::make_unique<Job>(third, secondEnded));
     manager.stopAllJobs("");

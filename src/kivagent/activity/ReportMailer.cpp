@@ -134,7 +134,7 @@ struct ConnectionLog {
 // How the client introduces itself: by address, or by the computer's name when there is none or it isn't wanted.
 std::string greeting(const std::string& hostname, bool byAddress) {
   const auto address = byAddress ? NetworkState::localAddressTowards(hostname) : std::nullopt;
-  if (!address) return {};  // curl takes the name
+  if (!address) return {};  // then curl takes the computer's name
   return stringByEscapingURLCharacters(fmt::format("[{}{}]", address->contains(':') ? "IPv6:" : "", *address));
 }
 

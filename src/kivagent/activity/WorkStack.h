@@ -29,7 +29,7 @@ class WorkStack final {
     changed_.notify_all();
   }
 
-  // Waits for one. Nothing once there is a stop, or an end.
+  // Waits until there is an item. Answers nothing once the stop is requested or all work is done.
   std::optional<Item> pop(const std::stop_token& stop) {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, stop, [&] { return isFinished_ || !items_.empty(); });
@@ -39,7 +39,7 @@ class WorkStack final {
     return item;
   }
 
-  // All is done: whoever waits, or will, gets nothing.
+  // Says that all work is done: whoever waits for an item, now or later, gets nothing.
   void finish() {
     {
       const std::lock_guard lock(mutex_);
@@ -48,7 +48,7 @@ class WorkStack final {
     changed_.notify_all();
     finished_.notify_all();
   }
-  // Or until the time is over, or the stop. Whether all is done.
+  // Also returns when the time is over or the stop is requested. Answers whether all work is done.
   template <class Duration>
   bool waitUntilFinished(const std::stop_token& stop, Duration time) {
     std::unique_lock lock(mutex_);

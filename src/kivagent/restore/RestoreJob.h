@@ -50,7 +50,7 @@ class RestoreJob final : public ManagedJob {
 
   void run() override;
   void requestStop(const std::string& reason) override { job_.requestStop(reason); }
-  std::vector<Error> errors() const override { return job_.errors(); }
+  std::vector<Error> errors() const { return job_.errors(); }
 
  private:
   void writeHeader();

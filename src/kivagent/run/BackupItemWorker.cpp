@@ -10,7 +10,7 @@ BackupItemWorker::BackupItemWorker(BackupPass& pass, size_t number)
       buffers_(fmt::format("{} backup item worker {}", pass.prepared.plan.planUUID, number)),
       transfer_(pass.run),
       uploadOptions_(pass.prepared.uploadOptions(&transfer_, &pass.run.control)),
-      iterationsBetweenSleeps_(iterationsBetweenSleeps(pass.run, pass.prepared)) {}
+      iterationsBetweenSleeps_(pass.prepared.plan.iterationsBetweenSleeps(pass.run.request.cpuUsageFactor)) {}
 
 void BackupItemWorker::run(const std::stop_token& stop, const HTTPThrottle& throttle) {
   transfer_.setThrottle(throttle);

@@ -29,9 +29,9 @@ class BackupItemWorker final {
   Result<BlobLoc> putTree(const Tree& tree, const BackupRunnerFolder& folder);
   Result<std::shared_ptr<const Tree>> tree(const Node& node);
 
-  // Times, owner and the like.
+  // Fills in times, owner and whatever else the status says.
   void describe(Node& node, const FileStatus& status);
-  // Stores them. One that can't be read is an error of the run, and the node does without.
+  // Stores ACL and extended attributes. One that can't be read is an error of the run, and the node does without.
   Result<> putAttributes(Node& node, const Source::Attributes& attributes, BackupRunnerFolder& folder,
                          const std::string& path);
 

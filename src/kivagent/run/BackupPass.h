@@ -27,7 +27,7 @@ class BackupPass final {
     FileStatus status;                          // when the pass began
     std::unique_ptr<TreeBackupItem> directory;  // null when the folder is a file
   };
-  // Only while no worker runs: of the folders that are not done.
+  // The roots of all folders that are not done. To be called only while no worker runs.
   const std::map<BackupRunnerFolder*, Root>& unfinishedRoots() const { return roots_; }
 
   Run& run;

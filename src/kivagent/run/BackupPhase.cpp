@@ -32,7 +32,7 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
       change && *change > start)
     time = std::min<std::chrono::nanoseconds>(time, *change - start);
 
-  // What is allowed in all is shared out.
+  // The plan limits the rate of all workers together, so each gets its share of it.
   HTTPThrottle throttle = BackupPlanTransferRate::currentThrottle(transferRate, start);
   size_t count = workers.size();
   if (throttle.throttleType == 2) count = std::clamp<size_t>(throttle.throttleKBPS / kLeastKBPSPerWorker, 1, count);
@@ -64,7 +64,7 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
   }
   if (run.control.stopRequested()) return false;
 
-  // It may be behind the workers.
+  // The workers may have overtaken the calculation, and their counts are the true ones.
   calculation.request_stop();
   calculation.join();
   run.progress.totalBytes = run.progress.bytesScanned.load();
@@ -153,12 +153,9 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
       run.errors.errorOccurred(size.error());
   };
   writeSize("Total stored size before cleanup: ");
-  const int64_t percent = prepared.plan.cpuUsage;
-  const int64_t iterationsBetweenSleeps =
-      percent > 99 ? 0 : static_cast<int64_t>(static_cast<double>(percent) * 0.9 / 10);
   const auto removed = cleaner.deleteUnreferencedData(
       run.request.mode == RunRequest::kCleanupOnly, [&](const std::string& line) { run.log.writeLine(line); },
-      &run.control, iterationsBetweenSleeps);
+      &run.control, prepared.plan.iterationsBetweenSleeps());
   if (!removed) return run.errors.errorOccurred(removed.error());
   writeSize("Total stored size after cleanup:  ");
 }

@@ -42,7 +42,8 @@ class Calculation {
     std::shared_ptr<const Tree> tree;
     if (latestCompleteNode && latestCompleteNode->isTree() && !run_.validates()) {
       if (!run_.changes.realPathIsChanged(folder.realLocalPath(path))) return;
-      // When all is changed, nobody needs the trees.
+      // The latest tree tells which directories are unchanged and need no look; when everything counts as changed, it
+      // is of no use.
       if (!run_.changes.containsRootDirectory())
         if (auto read =
                 prepared_.blobLocReader->treeWithBlobLoc(*latestCompleteNode->treeBlobLoc, buffers_, &run_.control))
@@ -67,7 +68,8 @@ class Calculation {
   const PreparedRun& prepared_;
   const std::stop_token& stop_;
   BufferSet buffers_{"calculation"};
-  const uint64_t entriesBetweenSleeps_ = static_cast<uint64_t>(iterationsBetweenSleeps(run_, prepared_));  // 0: never
+  const uint64_t entriesBetweenSleeps_ =
+      static_cast<uint64_t>(prepared_.plan.iterationsBetweenSleeps(run_.request.cpuUsageFactor));  // 0: never
   uint64_t entries_ = 0;
 };
 

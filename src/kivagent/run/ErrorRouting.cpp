@@ -21,7 +21,7 @@ std::string internalErrorText() {
   return text;
 }
 
-// The first that applies.
+// Why the run can't go on after this error; nothing when it can.
 std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) {
   if (error.text("AmazonCode") == "RequestTimeTooSkewed")
     return "Your computer's clock is out of sync with our server. Please set your computer's clock to the correct "

@@ -7,7 +7,7 @@ static const Error kNotEnough(RunControl::errorDomain, -1, "Not enough free spac
 
 bool FreeSpace::isEnoughFor(BackupRunnerFolder& folder) {
   if (!hasRunOut_) {
-    // One asks, and holds up nobody else.
+    // Only one thread asks at a time; the others go on with the last answer.
     const std::unique_lock lock(mutex_, std::try_to_lock);
     if (lock && std::chrono::steady_clock::now() >= nextCheck_) check();
   }

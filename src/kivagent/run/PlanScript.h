@@ -16,7 +16,7 @@ struct PlanScript {
   uid_t ownerUID = 0;
 };
 
-// What a plan names, after all checks.
+// The script that a plan names by this path, or an error that says why it must not run.
 Result<PlanScript> validatedScript(const std::string& path);
 
 // Checks the script, runs it without arguments, and waits for its end however long it takes. Its output goes line by

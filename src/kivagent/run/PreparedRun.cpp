@@ -100,7 +100,7 @@ class InitializedFlag final : public PlanStore {
   Run& run_;
 };
 
-// What interrupted jobs were about to write.
+// Removes what interrupted jobs were about to write.
 Result<> emptyTemporaryDirectory(Run& run, const PreparedRun& prepared, const std::string& directory) {
   if (!prepared.slfs->usesTempFiles()) return {};
   const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(directory, &run.control);
@@ -231,7 +231,7 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
   return location;
 }
 
-// One for all folders of a volume. Null: it is read live.
+// All folders of a volume share one snapshot. Null when it can't be had: then the volume is read live.
 std::shared_ptr<const APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const Volume& volume) {
   if (!run.request.backsUp() || !prepared.plan.useAPFSSnapshots || !APFSSnapshot::isPossible(volume)) return nullptr;
   const auto [snapshot, isNew] = prepared.snapshots.try_emplace(volume.mountPoint);
@@ -286,9 +286,15 @@ std::vector<std::string> pseudoMountPoints() {
   return mountPoints;
 }
 
-// Whether a folder was left out because its volume may be absent.
-Result<bool> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan& plan,
-                        const std::vector<std::string>& excludedMountPoints) {
+// What became of one folder of the plan.
+enum class FolderState {
+  open,    // it is among the run's folders
+  absent,  // its volume is not there, which is no error
+  unfit,   // left out by the plan's rules, or because of an error that the run has noted
+};
+
+Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan& plan,
+                               const std::vector<std::string>& excludedMountPoints) {
   const std::string& uuid = plan.backupFolderUUID;
   if (run.request.mode != RunRequest::kCleanupOnly) TRY(storeFolderInfo(run, prepared, plan));
   const auto latestPath = TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(uuid, false));
@@ -304,39 +310,39 @@ Result<bool> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan&
     if (location.error().isNotFound() && plan.skipIfNotMounted) {
       run.log.writeLine(
           fmt::format("Skipping {} because volume {} is not mounted", path, plan.localMountPoint.value_or("")));
-      return true;
+      return FolderState::absent;
     }
     if (location.error().isNotFound() && !run.request.backsUp()) {
       run.log.writeLine(fmt::format("Volume for {} is not mounted; applying retention/cleanup only", path));
-      return true;
+      return FolderState::absent;
     }
     run.errors.errorOccurred(location.error());
-    return false;
+    return FolderState::unfit;
   }
   auto source = openSource(run, prepared, *location);
   if (!source && !run.request.backsUp()) {
     run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
-    return true;
+    return FolderState::absent;
   }
   if (!source) {
     run.errors.errorOccurred(source.error().errorWithModifiedDescription(
         fmt::format("{}: {}", location->mountPoint, source.error().description())));
-    return false;
+    return FolderState::unfit;
   }
   auto created = BackupRunnerFolder::create(plan, *location, *std::move(source), excludedMountPoints);
   if (!created) {
     run.errors.errorOccurred(created.error());
-    return false;
+    return FolderState::unfit;
   }
   BackupRunnerFolder& folder = **created;
   if (folder.volumeIsExcluded()) {
     run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
-    return false;
+    return FolderState::unfit;
   }
   folder.latestBackupRecord = std::move(latest);
   folder.latestCompleteBackupRecord = std::move(latestComplete);
   prepared.folders.push_back(*std::move(created));
-  return false;
+  return FolderState::open;
 }
 
 // Where changes are not known, or don't say enough, the whole folder is read.
@@ -364,22 +370,18 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
 
 Result<> openFolders(Run& run, PreparedRun& prepared) {
   const auto excludedMountPoints = pseudoMountPoints();
-  bool anySkipped = false;
+  bool anyAbsent = false;
   for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID)
-    if (!plan.skipDuringBackup) anySkipped |= TRY(openFolder(run, prepared, plan, excludedMountPoints));
+    if (!plan.skipDuringBackup)
+      anyAbsent |= TRY(openFolder(run, prepared, plan, excludedMountPoints)) == FolderState::absent;
   if (!run.request.backsUp()) return {};
   if (!run.validates())
     for (const auto& folder : prepared.folders) markForFullScan(run, prepared, *folder);
-  if (prepared.folders.empty() && !anySkipped) return failure("Nothing to back up.");
+  if (prepared.folders.empty() && !anyAbsent) return failure("Nothing to back up.");
   return {};
 }
 
 }  // namespace
-
-int64_t iterationsBetweenSleeps(const Run& run, const PreparedRun& prepared) {
-  const int64_t percent = prepared.plan.cpuUsage;
-  return percent > 99 ? 0 : static_cast<int64_t>(static_cast<double>(percent) * run.request.cpuUsageFactor);
-}
 
 Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run) {
   run.progress.phase = RunPhase::starting;

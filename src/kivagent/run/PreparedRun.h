@@ -22,7 +22,7 @@ struct PreparedRun {
   BackupPlan plan;          // as saved by now; part of each record
   BackupPlan expandedPlan;  // the same, with a folder for each drive in place of "all drives"
   std::unique_ptr<const StorageLocationFS> slfs;
-  std::unique_ptr<const Encryptor> encryptor;  // null for a set that is not encrypted, as the next
+  std::unique_ptr<const Encryptor> encryptor;  // null, like the next, for a set that is not encrypted
   std::unique_ptr<const Decryptor> decryptor;
   BackupConfig config;
   std::unique_ptr<BlobLocReader> blobLocReader;
@@ -38,10 +38,6 @@ struct PreparedRun {
     return {plan.objectLockDays, plan.objectLockUpdateIntervalDays, dtd, opDelegate};
   }
 };
-
-// How many entries a thread goes through before it sleeps a moment, as the plan's limit on the processor wants; 0 when
-// it never does.
-int64_t iterationsBetweenSleeps(const Run& run, const PreparedRun& prepared);
 
 // Opens the storage location and its backup set, which it makes if it is new, and finds the folders of the plan. What
 // is wrong with a single folder is an error of the run, and the folder is left out.

@@ -34,9 +34,9 @@ class RunControl final : public OpDelegate {
   bool isPaused() const { return isPaused_; }
   std::optional<std::string> pauseReason() const;
 
-  // All waits of a run. False as soon as it is stopped.
+  // Whatever a run waits for, it waits here, so that a stop ends the wait. False as soon as the run is stopped.
   bool wait(std::chrono::nanoseconds time) const;
-  // False as soon as that stop is requested.
+  // Returns when the run isn't paused any more, or false as soon as this stop is requested.
   bool waitWhilePaused(const std::stop_token& stop) const;
 
   Result<> opShouldContinue() override;

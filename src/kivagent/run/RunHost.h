@@ -36,7 +36,7 @@ class RunServices {
                                          const std::vector<std::shared_ptr<const BackupRecord>>&, OpDelegate&) {
     return fail("RunServicesErrorDomain", -1, "Premium storage is not available yet");
   }
-  // Which computer it is, is added there.
+  // The statistics don't say which computer they are of: whoever sends them adds that.
   virtual Result<> saveBackupPlanStats(const Json& /*stats*/) { return {}; }
 };
 

@@ -35,7 +35,7 @@ Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std
   for (const Record& record : records) {
     if (!record || !record->node) continue;
     Sum* sum = std::ranges::find(sums, record->storageClass, &Sum::storageClass);
-    if (sum == std::end(sums)) --sum;  // all others
+    if (sum == std::end(sums)) --sum;  // the last one takes all other storage classes
     sum->bytes += record->node->itemSize;
     sum->files += record->node->containedFilesCount;
   }

@@ -31,7 +31,8 @@ BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes
     LOG_WARN("can't reconcile bfp identity for {}: {}", path, volume.error());
     return folder;
   }
-  // A volume that isn't mounted leaves its folder on this one.
+  // While the folder's own volume isn't mounted, its path leads to the root volume, which says nothing about the
+  // folder.
   if (volume->mountPoint == "/") return folder;
   folder.localMountPoint = volume->mountPoint;
   folder.diskIdentifier = volume->diskIdentifier;

@@ -38,7 +38,7 @@ class TreeBackupItem final {
 
   std::string relativePath() const;
   std::string relativePathOfEntry(size_t index) const;
-  // Until the entry is done, that of the latest record.
+  // The entry's new node once it is done, and until then its node in the latest record.
   const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
 
   // What there is by now of the directory and all below it; null before it was listed. Only while no worker runs.

@@ -28,7 +28,7 @@ Result<> removeUnused(const std::string& volume, const std::string& name) {
 }  // namespace
 
 bool APFSSnapshot::isPossible(const Volume& volume) {
-  // Asking others could take forever.
+  // Only local disks of the system are asked: a file server or a user's own file system may never answer.
   return volume.isLocallyAttachedDisk && volume.owner == 0 && SnapshotApi::isSupported(volume.mountPoint);
 }
 

@@ -35,7 +35,7 @@ Result<std::string> ShareSource::readLink(const std::string& path) {
 
 Source::Attributes ShareSource::attributes(const std::string& path) {
   Attributes attributes;
-  // Both fail together when the connection is lost.
+  // When the connection is lost, both fail, so it is enough to look at one of them.
   auto aclText = perform(path, [&] {
     attributes = mounted_.attributes(path);
     return attributes.aclText;

@@ -30,9 +30,8 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
   }
 
   if (deletedRecords_) {
-    const int64_t iterationsBetweenSleeps = plan_.cpuUsage > 99 ? 0 : plan_.cpuUsage * 9 / 100;
-    const auto removed =
-        environment_.cleaner.deleteUnreferencedData(false, environment_.writeLine, opDelegate, iterationsBetweenSleeps);
+    const auto removed = environment_.cleaner.deleteUnreferencedData(false, environment_.writeLine, opDelegate,
+                                                                     plan_.iterationsBetweenSleeps());
     if (removed)
       deletedRecords_ = false;
     else if (!firstError)
@@ -42,7 +41,7 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
   return {};
 }
 
-// All that can be thinned, or that must be known for it.
+// All records of the folder that can be read, also those that must stay: they decide which others are needed.
 Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::reverseChronoRecords(
     const std::string& backupFolderUUID, OpDelegate* opDelegate) {
   std::vector<const Record*> records;

@@ -67,7 +67,7 @@ Result<> BackupSetCopier::copyFiles(const StorageLocationFS& from, const Storage
   return inParallel(files, [&](const auto& file) -> Result<> {
     const auto& [name, item] = file;
     const std::string path = stringByAppendingPathComponent(directory, name);
-    // All others never change once they are there.
+    // Only settings and JSON files are ever written anew; a copy of any other file stays good.
     const bool mayChange = areSettings || name.ends_with(".json");
     const auto copied = existing.find(name);
     if (!mayChange && copied != existing.end() && copied->second.fileSize == item.fileSize) {

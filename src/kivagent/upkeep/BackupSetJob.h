@@ -30,7 +30,7 @@ class BackupSetJob : public ManagedJob {
  public:
   void run() final;
   void requestStop(const std::string& reason) final { job_.requestStop(reason); }
-  std::vector<Error> errors() const final { return job_.errors(); }
+  std::vector<Error> errors() const { return job_.errors(); }
 
  protected:
   struct Kind {
@@ -47,7 +47,7 @@ class BackupSetJob : public ManagedJob {
 
   virtual Result<> work(const StorageLocationFS& slfs) = 0;
   void errorOccurred(const Error& error);  // a stop is none
-  // Of a directory that may not be there.
+  // Empty when the directory isn't there.
   Result<ItemsByName> itemsIn(const StorageLocationFS& slfs, const std::string& directory);
 
   const Kind kind_;

@@ -11,7 +11,7 @@ namespace kiv {
 
 namespace {
 
-// What may stand in the user part of a URL stays.
+// Escapes all but the characters that may stand in the user part of a URL.
 std::string percentEncoded(std::string_view text) {
   std::string encoded;
   for (const char c : text)
@@ -34,7 +34,7 @@ Volume volumeOf(const MountedFileSystem& mounted) {
       .isLocallyAttachedDisk = mounted.isLocal,
       .dontBrowse = mounted.isHidden || mountPoint.starts_with(KivAgentConstants::shared().applicationSupportDir),
       .readOnly = mounted.readOnly};
-  // The bare UUID is that of the whole file system.
+  // Subvolumes share the UUID of their file system, so that each needs its path besides.
   if (volume.volumeUUID && mounted.root != "/") *volume.volumeUUID += mounted.root;
   volume.diskIdentifier = mountPoint == "/" ? "ROOT" : percentEncoded(volume.volumeUUID.value_or(mountPoint));
   return volume;
