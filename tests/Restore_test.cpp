@@ -67,10 +67,8 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
     StorageLocation location{.dbId = 1, .name = "folder", .providerType = "folder", .path = root_ + "/location"};
     const StorageLocationFS slfs = TRY(StorageLocationFS::open(location, storage_, nullptr));
     std::unique_ptr<Decryptor> decryptor;
-    if (password) {
-      KeySet keySet = TRY(openPlanKeySet(slfs, uuid_, {}, secrets_, nullptr, password));
-      decryptor = TRY(Decryptor::create(std::make_shared<const KeySet>(std::move(keySet))));
-    }
+    if (password)
+      std::tie(std::ignore, decryptor) = TRY(cryptorsFor(openPlanKeySet(slfs, uuid_, {}, secrets_, nullptr, password)));
     const BackupRecordReader reader(slfs, uuid_, decryptor.get());
     const auto folders = TRY(reader.backupFolderUUIDs(nullptr));
     BackupRecord record = TRY(reader.latestCompleteBackupRecordForBackupFolderUUID(folders.at(0), nullptr));

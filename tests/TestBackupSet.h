@@ -44,12 +44,8 @@ class TestBackupSet final : private PlanStore {
     TRY(BackupSetInitializer(plan_, slfs, secrets_, {}).initializeBackupSet(*this, nullptr));
     std::unique_ptr<Encryptor> encryptor;
     std::unique_ptr<Decryptor> decryptor;
-    if (plan_.isEncrypted) {
-      KeySet opened = TRY(openPlanKeySet(slfs, plan_.planUUID, dbId_, secrets_, nullptr));
-      const auto keySet = std::make_shared<const KeySet>(std::move(opened));
-      encryptor = TRY(Encryptor::create(keySet));
-      decryptor = TRY(Decryptor::create(keySet));
-    }
+    if (plan_.isEncrypted)
+      std::tie(encryptor, decryptor) = TRY(cryptorsFor(openPlanKeySet(slfs, plan_.planUUID, dbId_, secrets_, nullptr)));
     const auto index = TRY(BackupSetDB::open(directory_ + "/index", "folder"));
     TRY(index->setUncommittedInvalid());
     BackupSetWriter writer(slfs, plan_, encryptor.get(), decryptor.get(), 2, *index, false);

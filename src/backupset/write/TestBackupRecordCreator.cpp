@@ -23,12 +23,9 @@ Result<> TestBackupRecordCreator::createTestBackupRecords(const BackupPlan& back
   const Volume volume = TRY(volumes.volumeForMountPoint("/"));
   std::unique_ptr<Encryptor> encryptor;
   std::unique_ptr<Decryptor> decryptor;
-  if (backupPlan.isEncrypted) {
-    KeySet opened = TRY(openPlanKeySet(slfs, backupPlan.planUUID, backupPlan.planDbId, secrets, nullptr));
-    const auto keySet = std::make_shared<const KeySet>(std::move(opened));
-    encryptor = TRY(Encryptor::create(keySet));
-    decryptor = TRY(Decryptor::create(keySet));
-  }
+  if (backupPlan.isEncrypted)
+    std::tie(encryptor, decryptor) =
+        TRY(cryptorsFor(openPlanKeySet(slfs, backupPlan.planUUID, backupPlan.planDbId, secrets, nullptr)));
   BackupSetWriter writer(slfs, backupPlan, encryptor.get(), decryptor.get(), BackupConfig::kSHA256, index, false);
 
   BackupRecord record{.isComplete = true,

@@ -27,11 +27,8 @@ static Result<KeySet> openOrMakeKeySet(const std::string& directory) {
 }
 
 Result<LocalKeyCryptor> LocalKeyCryptor::open(const std::string& applicationSupportDir) {
-  KeySet opened = TRY(openOrMakeKeySet(applicationSupportDir));
-  const auto keySet = std::make_shared<const KeySet>(std::move(opened));
-  auto encryptor = TRY(Encryptor::create(keySet));
-  auto decryptor = TRY(Decryptor::create(keySet));
-  return LocalKeyCryptor(std::move(encryptor), std::move(decryptor));
+  auto cryptors = TRY(cryptorsFor(openOrMakeKeySet(applicationSupportDir)));
+  return LocalKeyCryptor(std::move(cryptors));
 }
 
 Result<std::string> LocalKeyCryptor::encrypt(std::string_view text) const {

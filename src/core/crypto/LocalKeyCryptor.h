@@ -1,7 +1,6 @@
 #pragma once
 
-#include "core/crypto/Decryptor.h"
-#include "core/crypto/Encryptor.h"
+#include "core/crypto/Cryptors.h"
 
 namespace kiv {
 
@@ -20,8 +19,8 @@ class LocalKeyCryptor final {
   Result<std::string> decrypt(std::string_view encryptedText) const;
 
  private:
-  LocalKeyCryptor(std::unique_ptr<Encryptor> encryptor, std::unique_ptr<Decryptor> decryptor)
-      : encryptor_(std::move(encryptor)), decryptor_(std::move(decryptor)) {}
+  explicit LocalKeyCryptor(Cryptors cryptors)
+      : encryptor_(std::move(cryptors.first)), decryptor_(std::move(cryptors.second)) {}
 
   std::unique_ptr<Encryptor> encryptor_;
   std::unique_ptr<Decryptor> decryptor_;

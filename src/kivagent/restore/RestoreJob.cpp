@@ -120,11 +120,9 @@ Result<> RestoreJob::mountDestination(const std::string& uncPath) {
 
 Result<> RestoreJob::openKeys(bool isEncrypted) {
   if (!isEncrypted && !request_.encryptionPassword) return {};
-  KeySet opened = TRY(openPlanKeySet(*slfs_, request_.backupRecord.backupPlanUUID, request_.planDbId,
-                                     services_.storage.secrets, &job_, request_.encryptionPassword));
-  const auto keySet = std::make_shared<const KeySet>(std::move(opened));
-  decryptor_ = TRY(Decryptor::create(keySet));
-  encryptor_ = TRY(Encryptor::create(keySet));
+  std::tie(encryptor_, decryptor_) =
+      TRY(cryptorsFor(openPlanKeySet(*slfs_, request_.backupRecord.backupPlanUUID, request_.planDbId,
+                                     services_.storage.secrets, &job_, request_.encryptionPassword)));
   return {};
 }
 

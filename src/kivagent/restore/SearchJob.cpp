@@ -61,10 +61,9 @@ Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
 
   const auto slfs = TRY(StorageLocationFS::open(location, services_, this));
   std::unique_ptr<Decryptor> decryptor;
-  if (plan.isEncrypted) {
-    KeySet keySet = TRY(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, services_.secrets, this));
-    decryptor = TRY(Decryptor::create(std::make_shared<const KeySet>(std::move(keySet))));
-  }
+  if (plan.isEncrypted)
+    std::tie(std::ignore, decryptor) =
+        TRY(cryptorsFor(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, services_.secrets, this)));
   const BackupRecordReader reader(slfs, plan.planUUID, decryptor.get());
   const auto readRecord = [&](const std::string& path) {
     return reader.backupRecordWithRelativePath(path, false, this);

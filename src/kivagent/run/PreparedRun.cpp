@@ -146,13 +146,9 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
     prepared.plan = TRY(initializer.initializeBackupSet(flag, &run.control));
     if (isNew) run.log.writeLine("Initialized empty backup set");
   }
-  if (prepared.plan.isEncrypted) {
-    auto opened = TRY(
-        openPlanKeySet(slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.agent.storage.secrets, &run.control));
-    const auto keySet = std::make_shared<const KeySet>(std::move(opened));
-    prepared.decryptor = TRY(Decryptor::create(keySet));
-    prepared.encryptor = TRY(Encryptor::create(keySet));
-  }
+  if (prepared.plan.isEncrypted)
+    std::tie(prepared.encryptor, prepared.decryptor) = TRY(cryptorsFor(
+        openPlanKeySet(slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.agent.storage.secrets, &run.control)));
 
   TRY(emptyTemporaryDirectory(run, prepared, paths.temp()));
   prepared.config = TRY(readConfig(run, prepared, paths.backupConfig()));

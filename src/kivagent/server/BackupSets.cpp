@@ -33,10 +33,7 @@ Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocation
   auto opened =
       openPlanKeySet(set.slfs, backupSetUUID, set.planDbId, server.secrets, &server.opDelegate(), encryptionPassword);
   if (!opened && opened.error().isNotFound()) return set;
-  TRY(opened);
-  const auto keySet = std::make_shared<const KeySet>(*std::move(opened));
-  set.encryptor = TRY(Encryptor::create(keySet));
-  set.decryptor = TRY(Decryptor::create(keySet));
+  std::tie(std::ignore, set.decryptor) = TRY(cryptorsFor(std::move(opened)));
   return set;
 }
 

@@ -10,8 +10,7 @@ namespace kiv {
 // A backup set opened to read: its location and its keys, if it has any.
 struct OpenedBackupSet : OpenedLocation {
   std::optional<int64_t> planDbId;       // of the active plan that writes it
-  std::unique_ptr<Encryptor> encryptor;  // both null for a set that is not encrypted
-  std::unique_ptr<Decryptor> decryptor;
+  std::unique_ptr<Decryptor> decryptor;  // null for a set that is not encrypted
 };
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword);

@@ -2,6 +2,7 @@
 
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
+#include "core/crypto/Cryptors.h"
 
 namespace kiv {
 
@@ -10,10 +11,9 @@ Result<std::unique_ptr<OpenedBackupRecordThinner>> BackupRecordThinnerInitialize
     const SecretStore& secrets, const RecordsInUse& recordsInUse, BackupSetCleaner::WriteLine writeLine,
     BackupRecordThinner::RecordWasDeleted recordWasDeleted, OpDelegate* opDelegate) {
   auto opened = std::make_unique<OpenedBackupRecordThinner>();
-  if (plan.isEncrypted) {
-    KeySet keys = TRY(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, secrets, opDelegate));
-    opened->decryptor = TRY(Decryptor::create(std::make_shared<const KeySet>(std::move(keys))));
-  }
+  if (plan.isEncrypted)
+    opened->decryptor =
+        TRY(cryptorsFor(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, secrets, opDelegate))).second;
   const int64_t locationDbId = slfs.storageLocationId();
   opened->reader = std::make_unique<BackupRecordReader>(slfs, plan.planUUID, opened->decryptor.get());
   auto folderUUIDs = TRY(opened->reader->backupFolderUUIDs(opDelegate));
