@@ -15,10 +15,9 @@
 #include "platform/Computer.h"
 #include "platform/ExePath.h"
 #include "platform/FullDiskAccess.h"
-#include "platform/GroupNameCache.h"
+#include "platform/NameCache.h"
 #include "platform/Process.h"
 #include "platform/Task.h"
-#include "platform/UserNameCache.h"
 
 namespace kiv {
 namespace {
@@ -87,17 +86,16 @@ TEST_F(SystemTest, FullDiskAccess) {
 }
 
 TEST_F(SystemTest, UserAndGroupNames) {
-  UserNameCache users;
-  GroupNameCache groups;
+  NameCache names;
   for (int time = 0; time < 2; ++time) {
-    EXPECT_EQ(users.userNameForUID(0), "root");
-    EXPECT_EQ(users.uidForUserName("daemon"), 1u);
-    EXPECT_EQ(users.userNameForUID(4000000000), std::nullopt);
-    EXPECT_EQ(users.uidForUserName("no such user"), std::nullopt);
-    EXPECT_EQ(users.uidForUserName(std::nullopt), std::nullopt);
-    EXPECT_EQ(groups.groupNameForGID(0), "root");
-    EXPECT_EQ(groups.gidForGroupName("daemon"), 1u);
-    EXPECT_EQ(groups.groupNameForGID(4000000000), std::nullopt);
+    EXPECT_EQ(names.userNameForUID(0), "root");
+    EXPECT_EQ(names.uidForUserName("daemon"), 1u);
+    EXPECT_EQ(names.userNameForUID(4000000000), std::nullopt);
+    EXPECT_EQ(names.uidForUserName("no such user"), std::nullopt);
+    EXPECT_EQ(names.uidForUserName(std::nullopt), std::nullopt);
+    EXPECT_EQ(names.groupNameForGID(0), "root");
+    EXPECT_EQ(names.gidForGroupName("daemon"), 1u);
+    EXPECT_EQ(names.groupNameForGID(4000000000), std::nullopt);
   }
 }
 

@@ -11,8 +11,7 @@
 #include "kivagent/restore/ArchiveRetriever.h"
 #include "kivagent/restore/NodeRestoreItem.h"
 #include "kivagent/restore/RestoredFiles.h"
-#include "platform/GroupNameCache.h"
-#include "platform/UserNameCache.h"
+#include "platform/NameCache.h"
 
 // How a restore is put together:
 //
@@ -35,8 +34,7 @@ struct Restore {
   BlobLocReader* blobLocReader = nullptr;  // both are there before the first pass
   ArchiveRetriever* archive = nullptr;
 
-  UserNameCache userNames;
-  GroupNameCache groupNames;
+  NameCache names;
   RestoredFiles hardLinks;  // only files with several names
   RestoredFiles clones;     // only large ones, and only while the file system can clone
   std::atomic<bool> canClone = true;

@@ -59,8 +59,8 @@ bool RestoreItemWorker::applyOwner(const RestoredItem& item) {
   const Node& node = item.node;
   if (node.computerOSType != Node::kMacOS || restore.isFromNetworkShare) return giveToRequestor(item.descriptor);
   // Names, since ids differ between computers.
-  const auto uid = node.userName ? restore.userNames.uidForUserName(*node.userName) : std::nullopt;
-  const auto gid = node.groupName ? restore.groupNames.gidForGroupName(*node.groupName) : std::nullopt;
+  const auto uid = node.userName ? restore.names.uidForUserName(*node.userName) : std::nullopt;
+  const auto gid = node.groupName ? restore.names.gidForGroupName(*node.groupName) : std::nullopt;
   const Owner owner = uid && gid ? Owner{*uid, *gid} : Owner{node.mac_st_uid, node.mac_st_gid};
   return ::fchownat(item.descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
 }

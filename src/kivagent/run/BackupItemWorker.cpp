@@ -50,10 +50,10 @@ Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
 void BackupItemWorker::describe(Node& node, const FileStatus& status) {
   auto userName = userNames_.find(status.uid);
   if (userName == userNames_.end())
-    userName = userNames_.emplace(status.uid, runState().userNames.userNameForUID(status.uid)).first;
+    userName = userNames_.emplace(status.uid, runState().names.userNameForUID(status.uid)).first;
   auto groupName = groupNames_.find(status.gid);
   if (groupName == groupNames_.end())
-    groupName = groupNames_.emplace(status.gid, runState().groupNames.groupNameForGID(status.gid)).first;
+    groupName = groupNames_.emplace(status.gid, runState().names.groupNameForGID(status.gid)).first;
 
   node.computerOSType = Node::kMacOS;
   node.deleted = false;

@@ -13,10 +13,9 @@
 #include "core/base/ZoLog.h"
 #include "platform/FileACL.h"
 #include "platform/FileStatus.h"
-#include "platform/GroupNameCache.h"
 #include "platform/MountTable.h"
+#include "platform/NameCache.h"
 #include "platform/Task.h"
-#include "platform/UserNameCache.h"
 
 namespace kiv {
 
@@ -37,12 +36,11 @@ struct Trusted {
 
   bool user(std::optional<uid_t> uid) const { return uid == 0u || uid == owner; }
   bool group(std::optional<gid_t> gid) {
-    return gid == 0u || (gid && gid == groups.gidForGroupName(std::string(settings::kAdministratorsGroup)));
+    return gid == 0u || (gid && gid == names.gidForGroupName(std::string(settings::kAdministratorsGroup)));
   }
 
   const uid_t owner;
-  UserNameCache users;
-  GroupNameCache groups;
+  NameCache names;
 };
 
 // How somebody else could change the file or folder, or nothing.
@@ -63,8 +61,8 @@ std::optional<std::string_view> problemOf(const std::string& path, const FileSta
     const std::string name(first < last ? line.substr(first + 1, last - first - 1) : "");
     if (kind == "group" && name.empty() && !trusted.group(status.gid)) return kGroup;
     if (name.empty()) continue;
-    if (kind == "user" ? !trusted.user(trusted.users.uidForUserName(name))
-                       : !trusted.group(trusted.groups.gidForGroupName(name)))
+    if (kind == "user" ? !trusted.user(trusted.names.uidForUserName(name))
+                       : !trusted.group(trusted.names.gidForGroupName(name)))
       return "has an access control entry that lets other users modify it";
   }
   return std::nullopt;
@@ -143,7 +141,7 @@ Result<> runScript(const std::string& writtenPath, const std::function<void(std:
 
   std::optional<std::string> userName;
   if (ownerUID != 0 && ownerUID != ::geteuid()) {
-    userName = UserNameCache().userNameForUID(ownerUID);
+    userName = NameCache().userNameForUID(ownerUID);
     if (!userName)
       return refuse(fmt::format("Refusing to run script '{}': its owner (uid {}) is not a known user", path, ownerUID));
     task.runAsUser(ownerUID);

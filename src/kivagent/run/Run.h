@@ -19,8 +19,7 @@
 #include "kivagent/source/KivReaderExecutor.h"
 #include "kivagent/source/Source.h"
 #include "kivagent/volumes/VolumeManager.h"
-#include "platform/GroupNameCache.h"
-#include "platform/UserNameCache.h"
+#include "platform/NameCache.h"
 #include "storage/ItemFSRegistry.h"
 
 // How a run is put together:
@@ -85,8 +84,7 @@ struct Run {
   RunErrors errors;
   bool isFirstSessionOfPlan = false;  // on this computer
   ChangedDirSet changes;              // since the plan's last run; complete before the workers start
-  UserNameCache userNames;
-  GroupNameCache groupNames;
+  NameCache names;
 };
 
 }  // namespace kiv

@@ -8,12 +8,12 @@
 #include "core/base/Settings.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
-#include "platform/GroupNameCache.h"
+#include "platform/NameCache.h"
 
 namespace kiv {
 
 gid_t administratorsGroup() {
-  return GroupNameCache().gidForGroupName(std::string(settings::kAdministratorsGroup)).value_or(0);
+  return NameCache().gidForGroupName(std::string(settings::kAdministratorsGroup)).value_or(0);
 }
 
 void restrictLogsDirToAdmins(const std::string& path) {
