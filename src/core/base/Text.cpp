@@ -161,7 +161,7 @@ bool compareByLength(std::string_view a, std::string_view b) {
 
 std::string descriptionForSize(uint64_t size) {
   if (size == 0) return "0";
-  if (size <= 1'000) return fmt::format("{} byte{}", size, size == 1 ? "" : "s");
+  if (size <= 1'000) return fmt::format("{} byte{}", size, plural(size));
   const auto amount = [&](double unit, int digits) { return localText(static_cast<double>(size) / unit, digits); };
   if (size <= 1'000'000) return amount(1e3, 1) + " KB";
   if (size <= 1'000'000'000) return amount(1e6, 1) + " MB";

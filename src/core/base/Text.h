@@ -41,6 +41,10 @@ bool containsIgnoringCase(std::string_view text, std::string_view part);
 bool compareByLength(std::string_view a, std::string_view b);  // orders shorter texts first
 // A byte count for people, in their own number format: "1 byte", "1.5 MB". Units are powers of 1,000.
 std::string descriptionForSize(uint64_t size);
+// The ending of the noun that follows a count: "1 file", "2 files".
+inline std::string_view plural(uint64_t count) {
+  return count == 1 ? "" : "s";
+}
 Result<std::string> stringWithEnvironmentValue(const std::string& name);
 
 }  // namespace kiv

@@ -186,8 +186,8 @@ Result<> ReportMailer::send(const BackupPlan& backupPlan, const StorageLocation&
 
   std::string subject = setting("subject");
   if (subject.empty()) subject = "Kiv backup report";
-  subject += activity.aborted ? " (aborted)"
-                              : fmt::format(" ({} error{})", activity.errorCount, activity.errorCount == 1 ? "" : "s");
+  subject +=
+      activity.aborted ? " (aborted)" : fmt::format(" ({} error{})", activity.errorCount, plural(activity.errorCount));
   return sendHTMLBody(html, subject);
 }
 

@@ -64,7 +64,7 @@ void RestoreJob::describe(Activity& activity) const {
   const uint64_t requested = restore_.objectsRequested;
   if (restore_.requestsArchivedObjects)
     activity.message = fmt::format("Requesting Glacier objects be made downloadable ({} object{} requested)", requested,
-                                   requested == 1 ? "" : "s");
+                                   plural(requested));
   else if (restore_.waitingForArchive > 0)
     activity.message = "Waiting for Glacier objects to become downloadable";
   else

@@ -73,7 +73,6 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
 }
 
 void writeTotals(Run& run) {
-  const auto plural = [](uint64_t count) { return count == 1 ? "" : "s"; };
   const RunProgress& progress = run.progress;
   const uint64_t files = progress.filesScanned, uploaded = progress.filesUploaded;
   run.log.writeLine(fmt::format("Total scanned: {}, {} file{}", descriptionForSize(progress.bytesScanned),
@@ -94,7 +93,7 @@ Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
   std::atomic<uint64_t>& count = run.progress.locksExtended;
   TRY(ObjectLockExtender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control)
           .extendObjectLocks(folders));
-  run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), count == 1 ? "" : "s"));
+  run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), plural(count)));
   return {};
 }
 

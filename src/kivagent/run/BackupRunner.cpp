@@ -176,7 +176,7 @@ void BackupRunner::runPlan() {
     run_.log.writeLine(
         fmt::format("Skipped {} dataless (cloud-only) file{} because the backup plan's dataless-files behavior is set "
                     "to ignore.",
-                    localText(static_cast<double>(count)), count == 1 ? "" : "s"));
+                    localText(static_cast<double>(count)), plural(count)));
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
   sendReport(run_, activity(), startDate, endDate, hadErrors);

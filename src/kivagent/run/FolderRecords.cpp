@@ -118,7 +118,6 @@ void finishFolder(Run& run, PreparedRun& prepared, BackupRunnerFolder& folder, s
     run.errors.errorOccurred(deleted.error(), folder);
   }
 
-  const auto plural = [](uint64_t count) { return count == 1 ? "" : "s"; };
   const uint64_t exclusions = folder.exclusionCount(), files = node->containedFilesCount;
   run.log.writeLine(fmt::format("{}{}: {}, {} file{} backed up", path,
                                 exclusions ? fmt::format(" ({} exclusion{})", exclusions, plural(exclusions)) : "",

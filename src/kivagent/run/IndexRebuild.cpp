@@ -8,6 +8,7 @@
 #include "backupset/read/CachedFile.h"
 #include "core/base/DateFormats.h"
 #include "core/base/LocalFormats.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -71,7 +72,7 @@ void writeOutcome(Run& run, const BackupSetDBLoader& loader) {
   const uint64_t all = loaded + unreadable;
   run.log.writeLine(fmt::format("Initialized backup set database. {} backup record{} loaded.",
                                 unreadable ? fmt::format("{} of {}", loaded, all) : fmt::format("{}", loaded),
-                                all == 1 ? "" : "s"));
+                                plural(all)));
   const auto& [count, size] = loader.unknownUnpackedBlobs();
   if (count)
     run.log.writeLine(fmt::format("Unrecognized backup data objects: {} ({} bytes)",

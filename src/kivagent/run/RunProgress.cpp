@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "core/base/Text.h"
+
 namespace kiv {
 
 RunProgress::Upload::Upload(RunProgress& progress, std::string path, uint64_t size)
@@ -25,7 +27,7 @@ std::optional<std::string> RunProgress::largestUpload() const {
 }
 
 static std::string count(uint64_t number, std::string_view what) {
-  return fmt::format("{} {}{}", number, what, number == 1 ? "" : "s");
+  return fmt::format("{} {}{}", number, what, plural(number));
 }
 
 std::string RunProgress::message(const RunControl& control) const {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/base/LocalFormats.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -49,7 +50,7 @@ std::vector<bool> Retention::keep(std::span<const sys_seconds> newestFirst, sys_
   size_t count = 0;
   for (size_t i = newestUntil(asOf); i < kept.size() && newestFirst[i] >= topOfHour; ++i, ++count) kept[i] = true;
   LOG_INFO("keeping all backup records since the top of the hour ({}): {} backup record{}", localText(topOfHour), count,
-           count == 1 ? "" : "s");
+           plural(count));
   kept.front() = true;
 
   const sys_seconds oldest = newestFirst.back();
