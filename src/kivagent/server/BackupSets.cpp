@@ -10,8 +10,8 @@
 #include "backupset/read/BlobLocReader.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
+#include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
-#include "kivagent/upkeep/InParallel.h"
 
 namespace kiv {
 namespace {
@@ -73,12 +73,8 @@ Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const 
 
   const auto uuids =
       TRY(BackupRecordReader(set.slfs, backupSetUUID, set.decryptor.get()).backupFolderUUIDs(opDelegate));
-  std::vector<Json> folders(uuids.size());
-  TRY(inParallel(uuids, [&](const std::string& uuid) -> Result<> {
-    Json folder = TRY(backupFolderJSON(set, backupSetUUID, uuid, opDelegate));
-    folders[static_cast<size_t>(&uuid - uuids.data())] = std::move(folder);
-    return {};
-  }));
+  auto folders = TRY(inParallel(
+      uuids, [&](const std::string& uuid) { return backupFolderJSON(set, backupSetUUID, uuid, opDelegate); }));
   std::ranges::sort(folders, {}, [](const Json& folder) {
     return std::pair(json::text(folder, "name"), json::text(folder, "uuid"));
   });

@@ -6,10 +6,10 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/DateFormats.h"
+#include "core/base/InParallel.h"
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "kivagent/upkeep/InParallel.h"
 #include "model/BackupPlanSchedule.h"
 
 namespace kiv {
@@ -243,11 +243,7 @@ Result<Json> backupSummariesByBackupSetUUID(KivServer& server, StorageLocation l
   const bool keepsVersions =
       location.providerType == "googlecloudstorage" && location.s3BucketVersioningIsOn.value_or(false);
   const Survey survey(slfs, keepsVersions, opDelegate);
-  std::vector<Json> summaries(names.size());
-  TRY(inParallel(names, [&](const std::string& name) -> Result<> {
-    summaries[static_cast<size_t>(&name - names.data())] = TRY(survey.summaryOfBackupSet(name));
-    return {};
-  }));
+  auto summaries = TRY(inParallel(names, [&](const std::string& name) { return survey.summaryOfBackupSet(name); }));
   Json byName = Json::object();
   for (size_t i = 0; i < names.size(); ++i) byName[names[i]] = std::move(summaries[i]);
   return byName;

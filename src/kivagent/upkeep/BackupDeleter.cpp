@@ -2,8 +2,8 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
+#include "core/base/InParallel.h"
 #include "core/base/Text.h"
-#include "kivagent/upkeep/InParallel.h"
 
 namespace kiv {
 namespace {

@@ -3,9 +3,9 @@
 #include <list>
 
 #include "backupset/format/BackupSetPaths.h"
+#include "core/base/InParallel.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "kivagent/upkeep/InParallel.h"
 #include "storage/local/LocalItemFS.h"
 
 namespace kiv {

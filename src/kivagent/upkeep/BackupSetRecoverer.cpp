@@ -1,8 +1,8 @@
 #include "kivagent/upkeep/BackupSetRecoverer.h"
 
 #include "backupset/format/BackupSetPaths.h"
+#include "core/base/InParallel.h"
 #include "core/base/Text.h"
-#include "kivagent/upkeep/InParallel.h"
 
 namespace kiv {
 

@@ -1,8 +1,8 @@
 #include "kivagent/upkeep/ObjectLockExtender.h"
 
 #include "backupset/index/ObjectLocks.h"
+#include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
-#include "kivagent/upkeep/InParallel.h"
 
 namespace kiv {
 

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <algorithm>
+#include <iterator>
+#include <mutex>
+#include <thread>
+#include <type_traits>
+#include <vector>
+
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// Does the same work for each item, for several at a time, on threads of its own: for requests to a storage location,
+// which take long, and little else. Gives the values that the work gives, if any, in the order of the items. Begins no
+// more when one fails, which is then the answer.
+template <class Items, class Work>
+auto inParallel(const Items& items, Work&& work) {
+  constexpr size_t kMostThreads = 8;
+  using Value = typename std::invoke_result_t<Work&, decltype(*std::begin(items))>::value_type;
+  constexpr bool givesValues = !std::is_void_v<Value>;
+  Result<std::conditional_t<givesValues, std::vector<Value>, void>> result;
+  if constexpr (givesValues) result->resize(std::size(items));
+  auto next = std::begin(items);
+  size_t begun = 0;
+  std::mutex mutex;  // guards these three
+  const auto workOff = [&] {
+    std::unique_lock lock(mutex);
+    while (result && next != std::end(items)) {
+      const auto& item = *next++;
+      [[maybe_unused]] const size_t index = begun++;
+      lock.unlock();
+      auto done = work(item);
+      lock.lock();
+      if (!result) return;
+      if (!done)
+        result = fail(std::move(done).error());
+      else if constexpr (givesValues)
+        (*result)[index] = *std::move(done);
+    }
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (size_t i = 0; i < std::min<size_t>(std::size(items), kMostThreads); ++i) threads.emplace_back(workOff);
+  }
+  return result;
+}
+
+}  // namespace kiv
