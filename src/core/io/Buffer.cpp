@@ -68,4 +68,9 @@ BufferSet::BufferSet(const std::string& description)
       compressedBuffer(description + " compressed"),
       encryptedCompressedBuffer(description + " encrypted+compressed") {}
 
+void BufferSet::release(uint64_t keep) {
+  for (Buffer* buffer : {&plaintextBuffer, &compressedBuffer, &encryptedCompressedBuffer}) buffer->release(keep);
+  if (validationBufferSet) validationBufferSet->release(keep);
+}
+
 }  // namespace kiv

@@ -41,6 +41,8 @@ class Buffer {
 // The buffers of one worker.
 struct BufferSet {
   explicit BufferSet(const std::string& description);
+  void release(uint64_t keep);  // the same for each buffer
+
   Buffer plaintextBuffer;
   Buffer compressedBuffer;
   Buffer encryptedCompressedBuffer;

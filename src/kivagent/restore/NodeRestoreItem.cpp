@@ -173,10 +173,7 @@ class Writer {
       restore_.bytesProcessed += blob.size();
       largest = std::max(largest, blob.size());
     }
-    if (largest > kLargeBlob)
-      for (Buffer* buffer : {&worker_.buffers.plaintextBuffer, &worker_.buffers.compressedBuffer,
-                             &worker_.buffers.encryptedCompressedBuffer})
-        buffer->release(kLargeBlob);
+    if (largest > kLargeBlob) worker_.buffers.release(kLargeBlob);
     const uint64_t length = TRY(writer.finish());
     if (length != node_.itemSize) log(fmt::format("{} has {} bytes; {} were recorded", path_, length, node_.itemSize));
     return file;

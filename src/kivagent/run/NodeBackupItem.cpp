@@ -98,15 +98,9 @@ class Reader {
       auto put = TRY(worker_.putBlob(buffer.first(length), path_, folder_));
       blobLocs.push_back(std::move(put.blobLoc));
       wasUploaded_ |= put.uploaded;
-      if (memory) releaseBuffers();
+      if (memory) worker_.buffers().release(MemoryAllowance::kSmallChunk);
     }
     return blobLocs;
-  }
-
-  void releaseBuffers() {
-    BufferSet& buffers = worker_.buffers();
-    for (Buffer* buffer : {&buffers.plaintextBuffer, &buffers.compressedBuffer, &buffers.encryptedCompressedBuffer})
-      buffer->release(MemoryAllowance::kSmallChunk);
   }
 
   static void setHoles(Node& node, std::vector<Hole> holes) {
