@@ -180,15 +180,6 @@ Error Connection::error(int result) {
   return error;
 }
 
-Result<> Connection::makeDurable() {
-  sqlite3_file* log = nullptr;
-  sqlite3_file_control(handle_, "main", SQLITE_FCNTL_JOURNAL_POINTER, &log);
-  if (!log || !log->pMethods) return {};
-  if (const int result = log->pMethods->xSync(log, SQLITE_SYNC_NORMAL); result != SQLITE_OK)
-    return fail(kSQLiteErrorDomain, result & 0xff, sqlite3_errstr(result));
-  return {};
-}
-
 Result<std::string> Connection::temporaryDirectory() {
   char* name = nullptr;
   sqlite3_file_control(handle_, "main", SQLITE_FCNTL_TEMPFILENAME, &name);

@@ -108,9 +108,6 @@ class Connection {
     return result;
   }
 
-  // Makes every commit so far survive a power cut, whatever the durability they were made with.
-  Result<> makeDurable();
-
   // Where SQLite puts the second copy of the file that VACUUM makes.
   Result<std::string> temporaryDirectory();
 

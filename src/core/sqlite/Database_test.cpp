@@ -232,11 +232,8 @@ TEST_F(DatabaseTest, WhatMustSurviveAPowerCutDoes) {
   EXPECT_THAT(afterPowerCut(), ElementsAre("a"));
   insert("b", Durability::normal);
   EXPECT_THAT(afterPowerCut(), ElementsAre("a")) << "a normal commit costs no sync";
-  EXPECT_TRUE(database_->inDatabase([](Connection& connection) { return connection.makeDurable(); }));
-  EXPECT_THAT(afterPowerCut(), ElementsAre("a", "b"));
-
-  diskFails = true;
-  EXPECT_FALSE(database_->inDatabase([](Connection& connection) { return connection.makeDurable(); }));
+  insert("c", Durability::full);
+  EXPECT_THAT(afterPowerCut(), ElementsAre("a", "b", "c"));
 }
 
 TEST_F(DatabaseTest, AWriterWaitsForAnotherConnectionAndAReaderDoesNot) {
