@@ -22,7 +22,7 @@ struct ActivityError {
   std::optional<std::string> diskIdentifier;
   std::optional<std::string> backupFolderUUID;
   bool pathIsDirectory = false;
-  uint64_t aggregatedCount = 1;  // how many it stands for
+  uint64_t aggregatedCount = 1;  // how many like errors this one stands for
   std::optional<Date> createdDate;
 
   std::string_view severityLabel() const;

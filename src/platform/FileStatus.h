@@ -15,7 +15,7 @@ struct FileStatus {
   enum Flag : uint32_t { kNoDump = 0x1, kImmutable = 0x20000, kAppendOnly = 0x40000 };
 
   uint64_t dev = 0;   // makedev(major, minor)
-  uint64_t rdev = 0;  // the same of a device file
+  uint64_t rdev = 0;  // the device that a device file stands for
   uint64_t ino = 0;
   uint32_t mode = 0;  // type and permissions
   uint32_t nlink = 0;

@@ -17,7 +17,7 @@ struct KivAgentConstants {
   const std::string agentLogsDir;
   const std::string applicationSupportDir;
   const std::string uncMountsDir;           // beside applicationSupportDir
-  const std::string apfsSnapshotMountsDir;  // likewise
+  const std::string apfsSnapshotMountsDir;  // beside it, too
   const std::string backupLogsDir;
   const std::string restoreLogsDir;
   const std::string deleteLogsDir;

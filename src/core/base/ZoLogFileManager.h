@@ -36,7 +36,7 @@ class ZoLogFileManager final {
   const std::string directory_, prefix_;
   File current_;
   int descriptor_ = -1;
-  bool inMidLine_ = false;  // the disk was full
+  bool inMidLine_ = false;  // the disk was full before a line's end: the next one begins with a line feed
   Date retry_;              // no new file before this time, because the last attempt failed
 };
 

@@ -44,7 +44,7 @@ std::array<uint8_t, 32> hmacSHA256(ByteView key, std::initializer_list<ByteView>
   bool good = context.setKey(key);
   for (ByteView part : message) good = good && context.update(part);
   good = good && context.finish(result);
-  // The context outlives the key's owner.
+  // The context lives as long as the thread, and should not keep the key in memory.
   good = context.setKey({}) && good;
   if (!good) throw std::bad_alloc();
   return result;

@@ -39,7 +39,7 @@ class KeySet final {
 
   // For a new password; before the set is shared.
   void setDerivedEncryptionKey(SecretBytes key) { derivedEncryptionKey_ = std::move(key); }
-  // Keeps the salt.
+  // The same for a password. The new key is derived with the old one's salt.
   void setDerivedEncryptionKeyUsingEncryptionPassword(std::string_view encryptionPassword);
 
  private:

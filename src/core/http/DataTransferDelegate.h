@@ -30,7 +30,7 @@ class DataTransferDelegate {
   virtual std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() = 0;
   virtual Result<> dataTransferShouldContinue() = 0;
   virtual Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) = 0;
-  virtual void dataTransferDidRestart() = 0;  // counts kept so far are void
+  virtual void dataTransferDidRestart() = 0;  // from its first byte: what was counted until now doesn't count
   virtual void dataTransferDidCompleteWithError(const Error* error) = 0;
 };
 

@@ -60,7 +60,7 @@ class URLSession {
  public:
   struct Handle {
     std::unique_ptr<CURL, CurlDeleter> curl;
-    std::string authority;  // that it last spoke to
+    std::string authority;  // the host and port that its connection leads to
   };
 
   // One per pair of permissions, so that a connection made with more permissions never serves a request with fewer.

@@ -48,7 +48,8 @@ class HTTPTransactionImpl final {
 
   int responseCode() const { return responseCode_; }  // 0 without a reply
   const HTTPHeaders& responseHeaders() const { return responseHeaders_; }
-  std::optional<std::string> responseHeaderForKey(const std::string& key) const;  // in any case
+  // Capital and small letters are alike in a key.
+  std::optional<std::string> responseHeaderForKey(const std::string& key) const;
   std::optional<std::string> responseContentType() const { return responseHeaderForKey("Content-Type"); }
 
  private:

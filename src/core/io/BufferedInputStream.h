@@ -26,7 +26,7 @@ class BufferedInputStream : public InputStream {
   Result<uint8_t> readByte();
   // Up to a line feed, which is left out. A last line without one is an error.
   Result<std::string> readLine();
-  // Handed out so far.
+  // How many bytes callers have got so far.
   uint64_t bytesReceived() const { return windowsReceived_ - available(); }
 
  protected:

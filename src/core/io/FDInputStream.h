@@ -16,8 +16,9 @@ class FDInputStream final : public InputStream {
     uint64_t offset, length;
   };
 
-  // A read that waits longer than the time-out fails with -11. The label stands in messages.
-  FDInputStream(int descriptor, std::string label, Timeout timeout = {});  // stays the caller's
+  // A read that waits longer than the time-out fails with -11. The label stands in messages. A plain number is lent:
+  // the caller closes it.
+  FDInputStream(int descriptor, std::string label, Timeout timeout = {});
   FDInputStream(Descriptor descriptor, std::string label, Timeout timeout = {});
   // A part of a file, wherever the descriptor's own position is. Ends early when the file does.
   FDInputStream(Descriptor descriptor, std::string label, Range range);
@@ -32,8 +33,8 @@ class FDInputStream final : public InputStream {
   int descriptor_;
   std::string label_;
   Timeout timeout_;
-  std::optional<Range> range_;  // what is left of it
-  bool isFile_;                 // always ready
+  std::optional<Range> range_;  // the part of the file that is still to be read
+  bool isFile_;                 // a file never keeps its reader waiting
 };
 
 }  // namespace kiv

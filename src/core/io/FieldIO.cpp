@@ -14,7 +14,7 @@ namespace {
 constexpr uint64_t kMaximumStringLength = uint64_t{1} << 31;
 constexpr uint64_t kMaximumDataLength = 4'000'000'000;
 
-// Absent when the text is.
+// The length that stands before a text; nothing where the field says that there is no text.
 Result<std::optional<uint64_t>> readStringLength(BufferedInputStream& from) {
   if (!TRY(BooleanIO::read(from))) return std::nullopt;
   const uint64_t length = TRY(IntegerIO::readUInt64(from));

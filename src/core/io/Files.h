@@ -52,7 +52,7 @@ Result<> touchFile(const std::string& path);
 // Waits until what was written is on the disk. A file system that can't tell is taken at its word. The path is for
 // messages.
 Result<> syncToDisk(int descriptor, const std::string& path);
-// The same for the names in a directory.
+// Waits until the directory's entries are on the disk: new, renamed and deleted ones.
 Result<> syncDirectory(const std::string& path);
 
 }  // namespace kiv

@@ -15,7 +15,7 @@ class OutputStream {
   virtual Result<> close() = 0;
   virtual std::string description() const = 0;
 
-  // All of them.
+  // Writes until all bytes are taken.
   Result<> writeFully(ByteView bytes);
 };
 

@@ -177,7 +177,7 @@ class FanotifyEvents final : public FileSystemEvents {
 
   const Descriptor group_;
   const Descriptor waitTable_ = openMountTable(), readTable_ = openMountTable();  // each has a change mark of its own
-  // Of the reader alone:
+  // Touched only by the thread that reads the events:
   std::map<FileSystemId, std::string> watched_;  // where they are mounted
   std::vector<std::string> unwatched_;           // mount points
 };

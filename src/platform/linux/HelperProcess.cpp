@@ -20,7 +20,7 @@ Result<std::unique_ptr<HelperProcess>> HelperProcess::start(const std::string& p
 
 HelperProcess::~HelperProcess() {
   ::kill(pid_, SIGKILL);
-  // One that waits for a dead file system ends only with that.
+  // A process that waits for a file system that no longer answers can't be ended before that does.
   for (int tries = 0; tries < 100; ++tries) {
     if (::waitpid(pid_, nullptr, WNOHANG) != 0) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

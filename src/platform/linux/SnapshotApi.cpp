@@ -19,7 +19,7 @@
 namespace kiv {
 namespace {
 
-constexpr uint64_t kSubvolumeInode = 256;  // of the top directory of each
+constexpr uint64_t kSubvolumeInode = 256;  // what btrfs gives the top directory of every subvolume
 
 // An ordinary user may make a snapshot of its own subvolume, but not delete it.
 bool isAdministrator() {

@@ -24,7 +24,7 @@ uint64_t System::physicalMemory(const std::string& root) {
   auto memory = static_cast<uint64_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE));
   const auto applyLimit = [&](const std::string& file) {
     uint64_t limit = 0;
-    if (std::ifstream(root + "/sys/fs/cgroup" + file) >> limit) memory = std::min(memory, limit);  // not for "max"
+    if (std::ifstream(root + "/sys/fs/cgroup" + file) >> limit) memory = std::min(memory, limit);  // "max" is no number
   };
   applyLimit("/memory/memory.limit_in_bytes");  // older systems; seen from inside a container
 

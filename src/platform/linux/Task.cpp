@@ -23,7 +23,7 @@ bool readOutput(const Descriptor& from, const char* name, Bytes& data) {
   return false;
 }
 
-// Leaves the last line, which may go on.
+// Text after the last line feed stays in the data: the rest of that line may still come.
 void handOverLines(Bytes& data, const std::function<void(std::string_view)>& handleLine) {
   std::string_view rest = textOf(data);
   for (size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1)) handleLine(rest.substr(0, end));
@@ -65,7 +65,7 @@ Result<> Task::execute() {
     if (handleLine_) handOverLines(stdoutData_, handleLine_);
   }
   if (handleLine_ && !stdoutData_.empty()) handleLine_(textOf(stdoutData_));
-  const int status = waitForExit(pid);  // one that can't be had gives 255
+  const int status = waitForExit(pid);  // -1 when the system doesn't tell, which makes the exit code 255
   terminationSignal_ = WIFSIGNALED(status) ? std::optional(WTERMSIG(status)) : std::nullopt;
   exitCode_ = terminationSignal_ ? 128 + *terminationSignal_ : WEXITSTATUS(status);
   LOG_DEBUG("task exit code: {}", exitCode_);
