@@ -147,6 +147,12 @@ bool isValidEmailAddress(std::string_view text) {
          std::ranges::all_of(host, [](char c) { return isLetter(c) || isDigit(c) || c == '-' || c == '.'; });
 }
 
+std::string lowercase(std::string_view text) {
+  std::string result(text);
+  std::ranges::transform(result, result.begin(), lower);
+  return result;
+}
+
 bool equalIgnoringCase(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }

@@ -35,7 +35,8 @@ bool isValidEmailAddress(std::string_view text);
 
 // --- Others ---
 
-// Ignores the case of ASCII letters.
+// In these three, case is that of ASCII letters.
+std::string lowercase(std::string_view text);
 bool equalIgnoringCase(std::string_view a, std::string_view b);
 bool containsIgnoringCase(std::string_view text, std::string_view part);
 bool compareByLength(std::string_view a, std::string_view b);  // orders shorter texts first

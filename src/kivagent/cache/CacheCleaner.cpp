@@ -123,6 +123,7 @@ void CacheCleaner::run(const CachedBackupSet& set) {
 }
 
 // --- Tree packs ---
+// A file is spared, too, whose path differs from that of a needed pack by its case alone.
 
 void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& record) {
   const auto isBackupRunning = [&] { return probe_.backupRunning(set.storageLocationDbId, set.backupSetUUID); };

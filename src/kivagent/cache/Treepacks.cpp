@@ -17,12 +17,6 @@ Result<std::vector<Treepack>> treepacks(Database& index) {
   });
 }
 
-std::string lowercase(std::string_view text) {
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; });
-  return lower;
-}
-
 static Result<std::vector<int64_t>> latestTrees(Connection& db) {
   return allRows(
       db.query("WITH readable AS (SELECT * FROM backup_records WHERE unreadable = 0) "

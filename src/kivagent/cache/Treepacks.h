@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "core/sqlite/Database.h"
@@ -19,9 +18,6 @@ struct Treepack {
   uint64_t length = 0;
 };
 Result<std::vector<Treepack>> treepacks(Database& index);
-
-// Of ASCII letters. The clean-up spares a file whose path is that of a needed pack but for the case.
-std::string lowercase(std::string_view text);
 
 // The trees that the next backup will read: those of each folder's newest readable record, and of its newest complete
 // one. By the pack that holds them.

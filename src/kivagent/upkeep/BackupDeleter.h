@@ -14,7 +14,6 @@ class BackupDeleter final : public BackupSetJob {
       : BackupSetJob({.log = ActivityLogger::kDelete,
                       .errorDomain = errorDomain,
                       .name = "Delete",
-                      .lowercaseName = "delete",
                       .doing = "Deleting",
                       .preposition = "from",
                       .done = "Deleting"},

@@ -13,7 +13,6 @@ class BackupSetDownloader final : public BackupSetCopier {
                          .errorDomain = "BackupSetDownloaderErrorDomain",
                          .changesSet = false,
                          .name = "Download",
-                         .lowercaseName = "download",
                          .doing = "Downloading",
                          .preposition = "from",
                          .done = "Downloading",

@@ -2,6 +2,7 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/Sleep.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -26,14 +27,14 @@ void BackupSetJob::run() {
   job_.log.writeLine(fmt::format("{} backup set {} {} {}", kind_.doing, request_.backupSetUUID, kind_.preposition,
                                  request_.storageLocation.name.value_or("")));
   if (const auto worked = waitAndWork(); !worked) errorOccurred(worked.error());
-  job_.log.writeLine(fmt::format("Kiv {} activity ended", kind_.lowercaseName));
+  job_.log.writeLine(fmt::format("Kiv {} activity ended", lowercase(kind_.name)));
   message_ = kind_.done;
   job_.end();
 }
 
 void BackupSetJob::errorOccurred(const Error& error) {
   if (error.isErrorWithDomain(kind_.errorDomain, ActivityJob::kStopped)) return;
-  LOG_ERROR("{} of backup set {}: {}", kind_.lowercaseName, request_.backupSetUUID, error);
+  LOG_ERROR("{} of backup set {}: {}", lowercase(kind_.name), request_.backupSetUUID, error);
   job_.recordError(error, kind_.beforeError + error.description());
 }
 

@@ -37,11 +37,11 @@ class BackupSetJob : public ManagedJob {
     ActivityLogger::Job log;
     const char* errorDomain;
     bool changesSet = true;
-    const char *name, *lowercaseName;  // "Recovery", "recovery"
-    const char *doing, *preposition;   // "Recovering" a backup set "from" its location
-    const char* done;                  // the last message: "Recovery complete"
-    const char* beforeError = "";      // in the log
-    bool countsAreTotals = false;      // nobody knows beforehand how much there is
+    const char* name;                 // "Recovery"
+    const char *doing, *preposition;  // "Recovering" a backup set "from" its location
+    const char* done;                 // the last message: "Recovery complete"
+    const char* beforeError = "";     // in the log
+    bool countsAreTotals = false;     // nobody knows beforehand how much there is
   };
   BackupSetJob(const Kind& kind, BackupSetJobRequest request, const BackupSetJobServices& services);
 

@@ -12,7 +12,6 @@ class BackupSetRecoverer final : public BackupSetJob {
       : BackupSetJob({.log = ActivityLogger::kDelete,
                       .errorDomain = "BackupSetRecovererErrorDomain",
                       .name = "Recovery",
-                      .lowercaseName = "recovery",
                       .doing = "Recovering",
                       .preposition = "from",
                       .done = "Recovery complete"},

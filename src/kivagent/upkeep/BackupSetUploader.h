@@ -11,7 +11,6 @@ class BackupSetUploader final : public BackupSetCopier {
       : BackupSetCopier({.log = ActivityLogger::kUpload,
                          .errorDomain = "BackupSetUploaderErrorDomain",
                          .name = "Upload",
-                         .lowercaseName = "upload",
                          .doing = "Uploading",
                          .preposition = "to",
                          .done = "Uploading",

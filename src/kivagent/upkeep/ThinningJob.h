@@ -13,7 +13,6 @@ class ThinningJob final : public BackupSetJob {
       : BackupSetJob({.log = ActivityLogger::kBackup,
                       .errorDomain = "ThinningJobErrorDomain",
                       .name = "Thinning",
-                      .lowercaseName = "thinning",
                       .doing = "Thinning",
                       .preposition = "at",
                       .done = "finished"},
