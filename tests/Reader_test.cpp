@@ -1,8 +1,6 @@
 // Volumes that only their user can read, not even root, and the program that reads them.
 #include <fmt/format.h>
 #include <gmock/gmock.h>
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -11,6 +9,7 @@
 #include "TestRuns.h"
 #include "kivagent/source/KivReaderExecutor.h"
 #include "platform/ExePath.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 namespace {
@@ -84,24 +83,16 @@ class UsersVolume {
     // Not every computer lets its users mount; here they may.
     const std::string device = directory + "/fuse";
     fs::create_directory(mountPoint);
-    isPossible = ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                 ::mknod(device.c_str(), S_IFCHR | 0666, makedev(10, 229)) == 0 && ::chmod(device.c_str(), 0666) == 0 &&
+    isPossible = keepMountsToOurselves() && ::mknod(device.c_str(), S_IFCHR | 0666, makedev(10, 229)) == 0 &&
+                 ::chmod(device.c_str(), 0666) == 0 &&
                  ::mount(device.c_str(), "/dev/fuse", nullptr, MS_BIND, nullptr) == 0 &&
                  ::chown(mountPoint.c_str(), kNobody, kNobody) == 0 &&
-                 run("bindfs", {"--no-allow-other", files, mountPoint});
+                 succeeds({"bindfs", "--no-allow-other", files, mountPoint}, kNobody);
   }
   ~UsersVolume() { ::umount2(mountPoint.c_str(), MNT_DETACH); }
 
   const std::string mountPoint;
   bool isPossible = false;
-
- private:
-  static bool run(const std::string& program, std::vector<std::string> args) {
-    args.insert(args.begin(), program);
-    Task task("/usr/bin/env", std::move(args));
-    task.runAsUser(kNobody);
-    return task.execute() && task.exitCode() == 0;
-  }
 };
 
 TEST_F(Reader, LetsARunReadAUsersVolume) {

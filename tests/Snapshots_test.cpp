@@ -31,7 +31,7 @@ class Snapshots : public testing::Test {
   }
   void copyTree() const {
     fs::remove_all(runs_.source());
-    ASSERT_TRUE(TestBtrfs::run("cp", {"-a", disk_.mountPoint, runs_.source()}));
+    ASSERT_TRUE(succeeds({"cp", "-a", disk_.mountPoint, runs_.source()}));
   }
   void expectClean(const Activity& activity) const {
     EXPECT_EQ(activity.errorCount, 0u);
@@ -46,7 +46,7 @@ class Snapshots : public testing::Test {
 TEST_F(Snapshots, AreReadWhileFilesChange) {
   fs::create_directories(at("folder/mounted"));
   for (const char* name : {"changed", "deleted", "folder/moved"}) write(name, name);
-  ASSERT_TRUE(TestBtrfs::run("btrfs", {"subvolume", "create", at("folder/subvolume")}));
+  ASSERT_TRUE(succeeds({"btrfs", "subvolume", "create", at("folder/subvolume")}));
   fs::create_directory(at("folder/subvolume/inner"));
   write("folder/subvolume/inner/file", "of another subvolume");
   const std::string other = runs_.source() + "/../other";
@@ -81,7 +81,7 @@ TEST_F(Snapshots, AreReadWhileFilesChange) {
 
 TEST_F(Snapshots, AreNotAskedForWhatTheyLack) {
   fs::create_directories(at("folder/inner"));
-  ASSERT_TRUE(TestBtrfs::run("btrfs", {"subvolume", "create", at("folder/subvolume")}));
+  ASSERT_TRUE(succeeds({"btrfs", "subvolume", "create", at("folder/subvolume")}));
   fs::create_directory(at("folder/subvolume/inner"));
   fs::create_directory_symlink(at("folder"), at("link"));
   fs::create_directory_symlink("folder/subvolume", at("out"));

@@ -1,8 +1,6 @@
 #include "kivagent/volumes/VolumeManager.h"
 
 #include <gmock/gmock.h>
-#include <sched.h>
-#include <sys/mount.h>
 
 #include <condition_variable>
 #include <filesystem>
@@ -11,7 +9,7 @@
 #include "core/base/KivAgentConstants.h"
 #include "core/io/Files.h"
 #include "kivagent/volumes/BackupPlanInitializer.h"
-#include "platform/Task.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 namespace {
@@ -190,23 +188,18 @@ TEST_F(ScriptedVolumeManagerTest, AVolumeThatStaysAfterAllIsBackAgain) {
 class LoopMountTest : public VolumeManagerTest {
  protected:
   void SetUp() override {
-    if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-      GTEST_SKIP() << "no right to mount";
+    if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
     std::ofstream(image_).close();
     std::filesystem::resize_file(image_, 4 << 20);
     for (const std::string& point : {one_, two_}) std::filesystem::create_directory(point);
-    if (!run("mkfs.ext4", {"-q", "-L", "My Disk", "-U", kUUID, image_}) || !run("mount", {"-o", "loop", image_, one_}))
+    if (!succeeds({"mkfs.ext4", "-q", "-L", "My Disk", "-U", kUUID, image_}) ||
+        !succeeds({"mount", "-o", "loop", image_, one_}))
       GTEST_SKIP() << "no loop mounts here";
   }
   ~LoopMountTest() override {
     stopQueue();
     for (const std::string& point : {one_, two_}) ::umount2(point.c_str(), MNT_DETACH);
     std::filesystem::remove_all(directory_);
-  }
-  static bool run(const std::string& program, std::vector<std::string> args) {
-    args.insert(args.begin(), program);
-    Task task("/usr/bin/env", std::move(args));
-    return task.execute() && task.exitCode() == 0;
   }
 
   static constexpr auto kUUID = "0c5ba4a5-3a5e-4a3c-9f0c-1f1d6f3f9a11";

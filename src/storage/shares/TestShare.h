@@ -1,8 +1,5 @@
 #pragma once
 
-#include <sched.h>
-#include <sys/mount.h>
-
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -10,7 +7,7 @@
 
 #include "core/io/Files.h"
 #include "platform/ShareMounter.h"
-#include "platform/Task.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 
@@ -19,14 +16,13 @@ namespace kiv {
 class TestShare final : public ShareMounter {
  public:
   TestShare() {
-    static const bool isAlone =
-        ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
     std::ofstream(image_).close();
     std::filesystem::resize_file(image_, 2L << 30);  // sparse
     const std::string place = directory_ + "/try";
     std::filesystem::create_directory(place);
-    isPossible = isAlone && run("mkfs.ext4", {"-q", image_}) && mount({.password = password}, place) &&
-                 std::filesystem::remove(place + "/lost+found") && unmount(place, false);
+    isPossible = keepMountsToOurselves() && succeeds({"mkfs.ext4", "-q", image_}) &&
+                 mount({.password = password}, place) && std::filesystem::remove(place + "/lost+found") &&
+                 unmount(place, false);
     mountCount = 0;
   }
   ~TestShare() override { std::filesystem::remove_all(directory_); }
@@ -34,7 +30,7 @@ class TestShare final : public ShareMounter {
   Result<> mount(const NetworkShare& share, const std::string& mountPoint) override {
     if (isDown) return fail(errorDomain, 32, "could not connect");
     if (share.password != password) return fail(kPosixErrorDomain, kAuthenticationError, "Permission denied");
-    if (!run("mount", {"-o", "loop", image_, mountPoint})) return fail(errorDomain, 1, "can't mount the image");
+    if (!succeeds({"mount", "-o", "loop", image_, mountPoint})) return fail(errorDomain, 1, "can't mount the image");
     ++mountCount;
     return {};
   }
@@ -51,12 +47,6 @@ class TestShare final : public ShareMounter {
   std::atomic<int> mountCount = 0;
 
  private:
-  static bool run(const std::string& program, std::vector<std::string> args) {
-    args.insert(args.begin(), program);
-    Task task("/usr/bin/env", std::move(args));
-    return task.execute() && task.exitCode() == 0;
-  }
-
   const std::string directory_ =
       createUniqueTempDirectory((std::filesystem::temp_directory_path() / "kivshareXXXXXX").string()).value();
   const std::string image_ = directory_ + "/image";
