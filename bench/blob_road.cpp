@@ -99,7 +99,7 @@ void blobRoad(benchmark::State& state) {
     const uint64_t number = ++files;  // makes the content new
     std::memcpy(file.data(), &number, sizeof number);
     MemoryStream stream(file);
-    const auto chunker = ChunkerFactory::chunkerForInputStream(stream, 3, StorageLocationFS::kFolder, file.size());
+    const auto chunker = ChunkerFactory::chunkerForInputStream(stream, 3, Provider::ofType("folder"), file.size());
     while (chunker->hasMoreChunks()) {
       const uint64_t length = must(chunker->readChunkIntoBuffer(buffers.plaintextBuffer));
       must(set.writer->putBlob(buffers.plaintextBuffer.first(length), "bench", "FOLDER", buffers, {}));

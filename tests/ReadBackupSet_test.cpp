@@ -103,8 +103,7 @@ TEST(ReadBackupSet, GivesBackEveryByte) {
 
     for (const bool asObjectStore : {false, true}) {
       OpenedItemFS opened{std::make_unique<LocalItemFS>(), location, false, asObjectStore};
-      const StorageLocationFS slfs(std::move(opened),
-                                   asObjectStore ? StorageLocationFS::kS3 : StorageLocationFS::kFolder,
+      const StorageLocationFS slfs(std::move(opened), Provider::ofType(asObjectStore ? "s3" : "folder"),
                                    variant * 2 + asObjectStore);
       std::unique_ptr<Decryptor> decryptor;
       if (!password.empty()) {

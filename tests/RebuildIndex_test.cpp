@@ -40,7 +40,7 @@ std::map<std::string, uint64_t> objects(const fs::path& set) {
 // Loads the set in the location's folder, and expects the index to know of every object why it is there.
 void rebuild(const std::string& location, const std::string& indexDirectory, int64_t dbId,
              const std::string& password = {}) {
-  const StorageLocationFS slfs({std::make_unique<LocalItemFS>(), location, false, false}, StorageLocationFS::kFolder,
+  const StorageLocationFS slfs({std::make_unique<LocalItemFS>(), location, false, false}, Provider::ofType("folder"),
                                dbId);
   const std::string plan(kPlan);
   std::unique_ptr<Decryptor> decryptor;

@@ -38,7 +38,7 @@ class TestBackupSet final : private PlanStore {
 
   // One whole job. Afterwards there is no other record, and nothing that this one doesn't need.
   Result<> backUp(const std::string& source, std::unique_ptr<ItemFS> itemFS) {
-    const StorageLocationFS slfs({std::move(itemFS), directory_ + "/location", true, false}, StorageLocationFS::kFolder,
+    const StorageLocationFS slfs({std::move(itemFS), directory_ + "/location", true, false}, Provider::ofType("folder"),
                                  dbId_);
     if (plan_.isEncrypted) TRY(secrets_.save(Secret::encryptionPasswordForBackupPlanDbId(dbId_), password_));
     TRY(BackupSetInitializer(plan_, slfs, secrets_, {}).initializeBackupSet(*this, nullptr));
@@ -105,7 +105,7 @@ class TestBackupSet final : private PlanStore {
       node.dataBlobLocs.push_back(TRY(put(bytesOf(std::filesystem::read_symlink(path).string()))));
     } else {
       FileInputStream stream(path, 0, status.size);
-      const auto chunker = ChunkerFactory::chunkerForInputStream(stream, 3, StorageLocationFS::kFolder, status.size);
+      const auto chunker = ChunkerFactory::chunkerForInputStream(stream, 3, Provider::ofType("folder"), status.size);
       while (chunker->hasMoreChunks()) {
         const uint64_t length = TRY(chunker->readChunkIntoBuffer(buffers_.plaintextBuffer));
         node.dataBlobLocs.push_back(TRY(put(buffers_.plaintextBuffer.first(length))));

@@ -28,7 +28,7 @@ class TestRuns final : public RunHost,
     std::filesystem::create_directories(directory_ + "/location");
     ItemFSRegistry folders;
     registerFolderLocations(folders, volumes_);
-    registry.add("folder", [this, open = *folders.builderForProviderType("folder")](ItemFSRequest& request) {
+    registry.add("folder", [this, open = folders.provider("folder")->open](ItemFSRequest& request) {
       auto opened = open(request);
       if (opened && moment) opened->itemFS = std::make_unique<WatchedItemFS>(std::move(opened->itemFS), moment);
       return opened;

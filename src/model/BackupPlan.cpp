@@ -166,7 +166,7 @@ BackupPlan BackupPlan::withDefaults(Form form) {
   plan.notifyOnError = true;
   plan.transferRateJSON = defaultTransferRateJSON();
   plan.emailReportJSON = {{"when", "never"},
-                          {"type", "kivpremium"},
+                          {"type", kEmailThroughService},
                           {"port", 587},
                           {"connectionSecurity", "none"},
                           {"authenticationType", "none"}};

@@ -44,6 +44,8 @@ struct BackupPlan {
   bool includeWiFiNetworks = false;
   std::set<std::string> excludedWiFiNetworkNames;
   Json emailReportJSON;
+  // Its "type" when the online service sends the mail. A storage location of that service has a type of the same text.
+  static constexpr const char* kEmailThroughService = "kivpremium";
   std::optional<int64_t> noBackupsAlertDays;
   std::optional<std::string> name;
   std::string planUUID;     // names the backup set

@@ -193,7 +193,7 @@ TEST(StorageLocation, DescribesItself) {
     location.providerType = type;
     location.path = path;
     EXPECT_EQ(location.displayDescription(), expected);
-    EXPECT_EQ(location.isS3Compatible(), location.providerType == "s3");
+    EXPECT_EQ(location.provider().isS3Compatible, location.providerType == "s3");
   }
 }
 

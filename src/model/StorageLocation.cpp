@@ -3,48 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 
 #include "core/base/KivAgentConstants.h"
 
 namespace kiv {
 
 namespace {
-
-struct Provider {
-  std::string_view type;
-  std::string_view displayName;
-  bool isS3Compatible = false;
-};
-
-constexpr Provider kUnknownProvider{"", "unknown storage location type"};
-constexpr auto kProviders = std::to_array<Provider>({
-    {"kivpremium", "Kiv Cloud Storage"},
-    {"amazondrive", "Amazon Drive"},
-    {"s3", "S3", true},
-    {"b2", "B2"},
-    {"dropbox", "Dropbox"},
-    {"googledrive", "Google Drive"},
-    {"googlecloudstorage", "Google Cloud Storage"},
-    {"onedrive", "OneDrive"},
-    {"sharepoint", "SharePoint"},
-    {"pcloud", "pCloud"},
-    {"wasabi", "Wasabi", true},
-    {"tencent", "Tencent Cloud Storage", true},
-    {"s3compatible", "S3-Compatible", true},
-    {"sftp", "SFTP"},
-    {"folder", "Folder"},
-    {"smb", "SMB"},
-    {"afp", "AFP"},
-    {"filebase", "Filebase", true},
-    {"megas4", "Mega S4", true},
-    {"storj", "Storj", true},
-});
-
-const Provider& providerOfType(std::string_view type) {
-  const auto found = std::ranges::find(kProviders, type, &Provider::type);
-  return found == kProviders.end() ? kUnknownProvider : *found;
-}
 
 void fields(auto& location, Form form, auto&& visit) {
   visit("id", location.dbId);
@@ -97,20 +61,24 @@ Json StorageLocation::toJSON(Form form) const {
   return json;
 }
 
-std::string StorageLocation::displayDescription() const {
-  const auto name = providerOfType(providerType).displayName;
-  if (providerType == "kivpremium") return std::string(name);
-  std::string shown = path.value_or("");
-  if (shown.starts_with("ROOT:")) {
-    shown.erase(0, 5);
-  } else if (providerType == "smb" || providerType == "afp") {
-    std::ranges::replace(shown, '/', '\\');
-  }
-  return fmt::format("{}:{}", name, shown);
+const Provider& StorageLocation::provider() const {
+  return Provider::ofType(providerType);
 }
 
-bool StorageLocation::isS3Compatible() const {
-  return providerOfType(providerType).isS3Compatible;
+std::string StorageLocation::displayDescription() const {
+  const Provider& provider = this->provider();
+  if (provider.isPremium) return std::string(provider.displayName);
+  std::string shown = path.value_or("");
+  if (shown.starts_with("ROOT:"))
+    shown.erase(0, 5);
+  else if (provider.hasBackslashes)
+    std::ranges::replace(shown, '/', '\\');
+  return fmt::format("{}:{}", provider.displayName, shown);
+}
+
+std::string StorageLocation::nameAndDescription() const {
+  if (provider().isPremium) return name.value_or("");
+  return fmt::format("{} ({})", name.value_or(""), displayDescription());
 }
 
 std::string StorageLocation::generatedPrivateKeyPath() const {

@@ -9,6 +9,7 @@
 #include "core/base/Json.h"
 #include "core/base/Result.h"
 #include "model/DocumentFields.h"
+#include "model/Provider.h"
 
 namespace kiv {
 
@@ -42,8 +43,9 @@ struct StorageLocation {
   // From the columns of a database row.
   static Result<StorageLocation> fromRow(int64_t id, std::string_view json, bool syncNeeded);
 
+  const Provider& provider() const;
   std::string displayDescription() const;
-  bool isS3Compatible() const;
+  std::string nameAndDescription() const;
   std::string generatedPrivateKeyPath() const;
 };
 

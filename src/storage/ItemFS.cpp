@@ -17,25 +17,6 @@ Result<> ItemFS::clearItemIdCache() {
   return {};
 }
 
-Result<std::vector<std::string>> ItemFS::itemNamesInDirectory(const std::string&) {
-  return unsupported("itemNamesInDirectory not available");
-}
-Result<FileStatus> ItemFS::lstatPath(const std::string&) {
-  return unsupported("lstat not available");
-}
-Result<std::optional<std::string>> ItemFS::aclTextForPath(const std::string&) {
-  return unsupported("aclTextForPath not available");
-}
-Result<XattrSet> ItemFS::xattrSetForPath(const std::string&) {
-  return unsupported("xattrSetForPath not available");
-}
-Result<std::string> ItemFS::readlinkAtPath(const std::string&) {
-  return unsupported("readlinkAtPath not available");
-}
-Result<std::unique_ptr<InputStream>> ItemFS::openPath(const std::string&) {
-  return unsupported("openPath not available");
-}
-
 Result<Bytes> ItemFS::contentsOfFileAtPathWithGeneration(const std::string&, const std::string&, DataTransferDelegate*,
                                                          OpDelegate*) {
   return unsupported("generation-aware read not supported for this storage type");
@@ -64,6 +45,25 @@ Result<bool> ItemFS::testTokenByListing(const std::string& path, std::initialize
   if (std::ranges::find(refusalCodes, items.error().code()) == refusalCodes.end()) return fail(items.error());
   refusal = items.error();
   return false;
+}
+
+Result<std::vector<std::string>> ItemFS::itemNamesInDirectory(const std::string&) {
+  return unsupported("itemNamesInDirectory not available");
+}
+Result<FileStatus> ItemFS::lstatPath(const std::string&) {
+  return unsupported("lstat not available");
+}
+Result<std::optional<std::string>> ItemFS::aclTextForPath(const std::string&) {
+  return unsupported("aclTextForPath not available");
+}
+Result<XattrSet> ItemFS::xattrSetForPath(const std::string&) {
+  return unsupported("xattrSetForPath not available");
+}
+Result<std::string> ItemFS::readlinkAtPath(const std::string&) {
+  return unsupported("readlinkAtPath not available");
+}
+Result<std::unique_ptr<InputStream>> ItemFS::openPath(const std::string&) {
+  return unsupported("openPath not available");
 }
 
 }  // namespace kiv

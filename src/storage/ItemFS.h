@@ -53,14 +53,6 @@ class ItemFS {
   virtual Result<uint64_t> freeBytesAtPath(const std::string& path);  // no limit: the largest signed 64-bit value
   virtual Result<> clearItemIdCache();
 
-  // Reading a user's own files; folders only.
-  virtual Result<std::vector<std::string>> itemNamesInDirectory(const std::string& path);
-  virtual Result<FileStatus> lstatPath(const std::string& path);
-  virtual Result<std::optional<std::string>> aclTextForPath(const std::string& path);
-  virtual Result<XattrSet> xattrSetForPath(const std::string& path);
-  virtual Result<std::string> readlinkAtPath(const std::string& path);
-  virtual Result<std::unique_ptr<InputStream>> openPath(const std::string& path);
-
   // Versions and locks; some object stores only.
   virtual Result<Bytes> contentsOfFileAtPathWithGeneration(const std::string& path, const std::string& generation,
                                                            DataTransferDelegate* dtd, OpDelegate* opDelegate);
@@ -73,6 +65,14 @@ class ItemFS {
 
   // Whether the provider still accepts the login. Refused: false, with the provider's own error in `refusal`.
   virtual Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal);
+
+  // Without a caller so far: reading a user's own files, as only folders can.
+  virtual Result<std::vector<std::string>> itemNamesInDirectory(const std::string& path);
+  virtual Result<FileStatus> lstatPath(const std::string& path);
+  virtual Result<std::optional<std::string>> aclTextForPath(const std::string& path);
+  virtual Result<XattrSet> xattrSetForPath(const std::string& path);
+  virtual Result<std::string> readlinkAtPath(const std::string& path);
+  virtual Result<std::unique_ptr<InputStream>> openPath(const std::string& path);
 
  protected:
   std::unexpected<Error> unsupported(std::string text) const { return fail(errorDomain(), -1, std::move(text)); }

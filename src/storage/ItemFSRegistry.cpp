@@ -7,9 +7,9 @@ Result<> ItemFSRequest::saveLocation() {
   return {};
 }
 
-const ItemFSRegistry::Builder* ItemFSRegistry::builderForProviderType(std::string_view providerType) const {
-  const auto found = builders_.find(providerType);
-  return found == builders_.end() ? nullptr : &found->second;
+const ItemFSProvider* ItemFSRegistry::provider(std::string_view providerType) const {
+  const auto found = providers_.find(providerType);
+  return found == providers_.end() ? nullptr : &found->second;
 }
 
 }  // namespace kiv

@@ -27,6 +27,8 @@ struct StorageLocationOptions {
   std::string tempRelativePath = "/temp";  // for providers that write through temporary files
   bool allowConstrainedNetworkAccess = true;
   bool allowExpensiveNetworkAccess = true;
+  // Logs in at once: whatever key the server has is the right one from now on.
+  bool acceptsFingerprint = false;
 };
 
 // One location to be opened. A provider that finds out something lasting about it sets that in the location and saves.
@@ -52,19 +54,29 @@ struct OpenedItemFS {
   std::function<Result<>(const std::string& archiveId, const std::string& vault, OpDelegate*)> deleteArchive;
 };
 
+// What a provider's folder registers.
+struct ItemFSProvider {
+  using Open = std::function<Result<OpenedItemFS>(ItemFSRequest&)>;
+  // Takes from a client's request, for a new location or a saved one, what only this provider has in it, and refuses
+  // what can't be right. The names that all providers share (username, password ...) have been taken already.
+  using Describe = std::function<Result<>(ItemFSRequest&, const Json& params)>;
+  Open open;
+  Describe describe;  // may be empty
+};
+
 // The providers of this program by provider type. Filled at the start, then only read.
 class ItemFSRegistry final {
  public:
-  using Builder = std::function<Result<OpenedItemFS>(ItemFSRequest&)>;
-
-  // Stands for locations of type "folder" that lie on a network share: their path begins with "//".
+  // Stands for folders on a network share: their path begins with "//".
   static constexpr std::string_view kNetworkShare = "folder on a network share";
 
-  void add(std::string_view providerType, Builder builder) { builders_.emplace(providerType, std::move(builder)); }
-  const Builder* builderForProviderType(std::string_view providerType) const;  // null when nobody registered
+  void add(std::string_view providerType, ItemFSProvider::Open open, ItemFSProvider::Describe describe = {}) {
+    providers_.emplace(providerType, ItemFSProvider{std::move(open), std::move(describe)});
+  }
+  const ItemFSProvider* provider(std::string_view providerType) const;  // null when nobody registered
 
  private:
-  std::map<std::string, Builder, std::less<>> builders_;
+  std::map<std::string, ItemFSProvider, std::less<>> providers_;
 };
 
 }  // namespace kiv

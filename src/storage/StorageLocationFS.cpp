@@ -1,7 +1,6 @@
 #include "storage/StorageLocationFS.h"
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 
 #include "core/base/Settings.h"
@@ -11,32 +10,6 @@
 namespace kiv {
 
 namespace {
-
-constexpr auto kTypes = std::to_array<std::pair<std::string_view, int32_t>>({
-    {"s3", StorageLocationFS::kS3},
-    {"wasabi", StorageLocationFS::kWasabi},
-    {"tencent", StorageLocationFS::kTencent},
-    {"filebase", StorageLocationFS::kFilebase},
-    {"megas4", StorageLocationFS::kMegaS4},
-    {"storj", StorageLocationFS::kStorj},
-    {"s3compatible", StorageLocationFS::kS3Compatible},
-    {"amazondrive", StorageLocationFS::kAmazonDrive},
-    {"b2", StorageLocationFS::kB2},
-    {"dropbox", StorageLocationFS::kDropbox},
-    {"onedrive", StorageLocationFS::kOneDrive},
-    {"sharepoint", StorageLocationFS::kSharePoint},
-    {"pcloud", StorageLocationFS::kPCloud},
-    {"googlecloudstorage", StorageLocationFS::kGoogleCloudStorage},
-    {"googledrive", StorageLocationFS::kGoogleDrive},
-    {"sftp", StorageLocationFS::kSFTP},
-    {"folder", StorageLocationFS::kFolder},
-    {"kivpremium", StorageLocationFS::kKivPremium},
-});
-
-int32_t slfsTypeForProviderType(std::string_view providerType) {
-  const auto found = std::ranges::find(kTypes, providerType, &std::pair<std::string_view, int32_t>::first);
-  return found == kTypes.end() ? StorageLocationFS::kNone : found->second;
-}
 
 Result<std::optional<std::string>> storedPassword(const StorageLocation& location, const SecretStore& secrets) {
   if (!location.hasPassword) return std::nullopt;
@@ -63,27 +36,31 @@ Result<> checkBuffer(ByteView contents) {
 Result<StorageLocationFS> StorageLocationFS::open(StorageLocation& location, const StorageServices& services,
                                                   OpDelegate* opDelegate, const StorageLocationOptions& options) {
   ItemFSRequest request{location, services, options, opDelegate};
-  std::string description = location.displayDescription();
   request.password = TRY(storedPassword(location, services.secrets));
   if (location.hasPrivateKeyPassphrase)
     request.privateKeyPassphrase =
         TRY(services.secrets.load(Secret::privateKeyPassphraseForStorageLocationDbId(location.dbId.value_or(0))));
+  return open(request);
+}
 
-  const bool isShare = location.providerType == "folder" && location.path.value_or("").starts_with("//");
-  const auto* builder =
-      services.registry.builderForProviderType(isShare ? ItemFSRegistry::kNetworkShare : location.providerType);
+Result<StorageLocationFS> StorageLocationFS::open(ItemFSRequest& request) {
+  const StorageLocation& location = request.location;
+  std::string description = location.displayDescription();
+  const bool isShare = location.provider().isFolder && location.path.value_or("").starts_with("//");
+  const auto* provider =
+      request.services.registry.provider(isShare ? ItemFSRegistry::kNetworkShare : location.providerType);
   OpenedItemFS opened;
-  if (builder) opened = TRY((*builder)(request));
-  StorageLocationFS slfs(std::move(opened), builder ? slfsTypeForProviderType(location.providerType) : kNone,
-                         location.dbId.value_or(0), std::move(description));
-  slfs.password_ = std::move(request.password);
+  if (provider) opened = TRY(provider->open(request));
+  StorageLocationFS slfs(std::move(opened), provider ? location.provider() : Provider(), location.dbId.value_or(0),
+                         std::move(description));
+  slfs.password_ = request.password;
   return slfs;
 }
 
-StorageLocationFS::StorageLocationFS(OpenedItemFS opened, int32_t slfsType, int64_t storageLocationId,
+StorageLocationFS::StorageLocationFS(OpenedItemFS opened, const Provider& provider, int64_t storageLocationId,
                                      std::string description)
     : opened_(std::move(opened)),
-      slfsType_(slfsType),
+      provider_(provider),
       storageLocationId_(storageLocationId),
       description_(std::move(description)) {}
 

@@ -19,21 +19,17 @@ class StorageLocationFS final {
   static constexpr std::string_view errorDomain = "StorageLocationFSErrorDomain";
   static constexpr int64_t kCorruptBuffer = -47;
 
-  // Opening may complete the location and save it. A provider type that this program lacks gives an object whose every
+  // Opening may complete the location and save it. A provider that this program lacks gives an object whose every
   // operation fails.
   static Result<StorageLocationFS> open(StorageLocation& location, const StorageServices& services,
                                         OpDelegate* opDelegate, const StorageLocationOptions& options = {});
+  // The same with the request's own secrets: for a location that isn't saved yet.
+  static Result<StorageLocationFS> open(ItemFSRequest& request);
   // Over an item file system at hand.
-  explicit StorageLocationFS(OpenedItemFS opened, int32_t slfsType = kFolder, int64_t storageLocationId = 0,
+  explicit StorageLocationFS(OpenedItemFS opened, const Provider& provider = {}, int64_t storageLocationId = 0,
                              std::string description = {});
 
-  // Kinds of locations, by number. Backup sets depend on them: they choose how files are cut.
-  static constexpr int32_t kNone = 0, kS3 = 1, kWasabi = 2, kS3Compatible = 3, kAmazonDrive = 4, kB2 = 5, kDropbox = 6,
-                           kOneDrive = 7, kSharePoint = 8, kGoogleCloudStorage = 9, kGoogleDrive = 10, kSFTP = 12,
-                           kFolder = 13, kKivPremium = 14, kFilebase = 15, kStorj = 16, kTencent = 17, kPCloud = 18,
-                           kMegaS4 = 19;
-
-  int32_t slfsType() const { return slfsType_; }
+  const Provider& provider() const { return provider_; }
   int64_t storageLocationId() const { return storageLocationId_; }
   const std::string& description() const { return description_; }
   const std::optional<std::string>& password() const { return password_; }
@@ -81,7 +77,7 @@ class StorageLocationFS final {
   Result<> removeArchive(const std::string& relativePath, OpDelegate* opDelegate) const;
 
   OpenedItemFS opened_;
-  int32_t slfsType_;
+  Provider provider_;
   int64_t storageLocationId_;
   std::string description_;
   std::optional<std::string> password_;

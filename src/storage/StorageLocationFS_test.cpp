@@ -136,7 +136,7 @@ TEST_F(Opening, GivesTheProviderTheSecrets) {
   });
   StorageLocation location{.dbId = 3, .providerType = "sftp"};
   EXPECT_EQ(open(location)->pathPrefix(), "--");
-  EXPECT_EQ(open(location)->slfsType(), 12);
+  EXPECT_EQ(open(location)->provider().number, 12);
   EXPECT_EQ(open(location)->storageLocationId(), 3);
 
   location.hasPassword = true;
@@ -172,7 +172,7 @@ TEST_F(Opening, WithoutAProviderEveryOperationFails) {
   registry_.add("folder", [](ItemFSRequest&) { return fail("Test", 0, "not for shares"); });
   for (const auto& [type, path] : {std::pair("floppy", "/x"), {"folder", "//server/share:/x"}}) {
     const auto slfs = open({.providerType = type, .path = path}).value();
-    EXPECT_EQ(slfs.slfsType(), 0);
+    EXPECT_EQ(slfs.provider().number, 0);
     std::optional<Error> refusal;
     for (const auto& text :
          {errorText(slfs.itemsByNameInDirectoryWithRelativePath("/", nullptr)),

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/base/ZoLog.h"
+#include "model/Provider.h"
 
 namespace kiv {
 
@@ -158,8 +159,8 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
     case 4:
       return run({"ALTER TABLE trees ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
     case 5:
-      // These locations once gave other checksums.
-      if (storageLocationProviderType != "folder" && storageLocationProviderType != "sftp") return 6;
+      // These locations gave checksums once.
+      if (!Provider::ofType(storageLocationProviderType).lacksChecksums) return 6;
       return run({"UPDATE unpacked_blobs SET item_checksum = NULL", "UPDATE pack_files SET item_checksum = NULL",
                   "UPDATE backup_records SET item_checksum = NULL"});
     case 6:

@@ -104,7 +104,7 @@ Result<> BlobLocReader::readFromStorage(const BlobLoc& blobLoc, Buffer& into, Da
                                         OpDelegate* opDelegate) {
   // Object stores are asked for a standalone object as a whole.
   std::optional<ByteRange> range = ByteRange{blobLoc.offset, blobLoc.length};
-  if (!blobLoc.isPacked && blobLoc.offset == 0 && slfs_.slfsType() != StorageLocationFS::kFolder) range.reset();
+  if (!blobLoc.isPacked && blobLoc.offset == 0 && !slfs_.provider().isFolder) range.reset();
 
   const uint64_t count = TRY(slfs_.readContentsOfRange(range, *blobLoc.relativePath, into.span(), dtd, opDelegate));
   if (count < blobLoc.length)

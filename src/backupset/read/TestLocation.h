@@ -21,7 +21,7 @@ class TestLocation : virtual public testing::Test {
   const int64_t dbId_ = ++lastDbId;
   const std::string uuid_ = "01234567-89AB-CDEF-0123-456789ABCDEF";
   MemoryItemFS* const fs_ = new MemoryItemFS;  // slfs_ owns it
-  const StorageLocationFS slfs_{{.itemFS = std::unique_ptr<ItemFS>(fs_)}, StorageLocationFS::kS3, dbId_};
+  const StorageLocationFS slfs_{{.itemFS = std::unique_ptr<ItemFS>(fs_)}, Provider::ofType("s3"), dbId_};
 
  private:
   inline static int64_t lastDbId = 0;

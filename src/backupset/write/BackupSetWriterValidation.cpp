@@ -27,11 +27,10 @@ Result<uint64_t> BackupSetWriter::lengthOfStoredForm(ByteView blob, BufferSet& b
 Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob, const std::string& storageClass,
                                           const std::optional<std::string>& itemChecksum, BufferSet& buffers,
                                           OpDelegate* opDelegate) {
-  // A provider's checksum spares reading the object, if this writer would make the same bytes of the blob. Folders and
-  // SFTP servers keep none.
+  // A provider's checksum spares reading the object, if this writer would make the same bytes of the blob.
   std::optional<Digest::Kind> kind;
   if (itemChecksum && blobLoc.compressionType == BlobLoc::kLZ4 && blobLoc.stretchEncryptionKey &&
-      slfs_.slfsType() != StorageLocationFS::kFolder && slfs_.slfsType() != StorageLocationFS::kSFTP) {
+      !slfs_.provider().lacksChecksums) {
     kind = checksumKind(*itemChecksum);
     if (!kind) LOG_WARN("unknown item checksum type for {}: {}", blobLoc.blobIdentifier, *itemChecksum);
   }

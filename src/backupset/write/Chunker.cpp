@@ -118,11 +118,10 @@ class RollingChecksumChunker final : public Chunker {
 }  // namespace
 
 std::unique_ptr<Chunker> ChunkerFactory::chunkerForInputStream(InputStream& inputStream, int32_t chunkerVersion,
-                                                               int32_t slfsType, uint64_t fileSize) {
-  constexpr int32_t kOneDrive = 7, kSharePoint = 8;
-  const bool isOneDrive = slfsType == kOneDrive || slfsType == kSharePoint;
-  if (!isOneDrive && chunkerVersion == 3) return std::make_unique<BlockChunker>(inputStream, fileSize, 40'000'000);
-  if (!isOneDrive && chunkerVersion == 2) {
+                                                               const Provider& provider, uint64_t fileSize) {
+  if (provider.needsSmallChunks) chunkerVersion = 1;
+  if (chunkerVersion == 3) return std::make_unique<BlockChunker>(inputStream, fileSize, 40'000'000);
+  if (chunkerVersion == 2) {
     if (fileSize < 100'000'000) return std::make_unique<BlockChunker>(inputStream, fileSize, 50'000'000);
     return std::make_unique<RollingChecksumChunker<kRollingChecksum>>(inputStream, fileSize);
   }

@@ -6,6 +6,7 @@
 
 #include "core/io/Buffer.h"
 #include "core/io/BufferedInputStream.h"
+#include "model/Provider.h"
 
 namespace kiv {
 
@@ -29,9 +30,9 @@ class Chunker {
 
 // The same file must be cut in the same way by everybody who writes into a set, or nothing is found again.
 struct ChunkerFactory {
-  // The version is the backup set's; the type is that of StorageLocationFS.
+  // The version is the backup set's, the provider that of its storage location.
   static std::unique_ptr<Chunker> chunkerForInputStream(InputStream& inputStream, int32_t chunkerVersion,
-                                                        int32_t slfsType, uint64_t fileSize);
+                                                        const Provider& provider, uint64_t fileSize);
 };
 
 }  // namespace kiv

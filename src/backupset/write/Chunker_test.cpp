@@ -40,9 +40,10 @@ struct Checksum {
   uint32_t s1, s2, position = 0;
 };
 
-std::vector<uint64_t> cut(ByteView bytes, int32_t chunkerVersion, int32_t slfsType = 0) {
+std::vector<uint64_t> cut(ByteView bytes, int32_t chunkerVersion, std::string_view providerType = "") {
   TestStream stream(bytes);
-  const auto chunker = ChunkerFactory::chunkerForInputStream(stream, chunkerVersion, slfsType, bytes.size());
+  const auto chunker =
+      ChunkerFactory::chunkerForInputStream(stream, chunkerVersion, Provider::ofType(providerType), bytes.size());
   Buffer buffer("test");
   std::vector<uint64_t> lengths;
   ByteView rest = bytes;
@@ -116,17 +117,17 @@ TEST(Chunker, V1CutsWhereItIsDefinedTo) {
     missing -= bytes[first + i] * weight;
   }
 
-  const auto lengths = cut(bytes, 3, 7);  // OneDrive, whatever the version
+  const auto lengths = cut(bytes, 3, "onedrive");  // whatever the version
   EXPECT_EQ(lengths, cutByDefinition(bytes, 1024, kMask, kMask, 1, 5'000'000));
   EXPECT_EQ(lengths[1], kNear);
-  EXPECT_EQ(cut(bytes, 3, 8), lengths);
+  EXPECT_EQ(cut(bytes, 3, "sharepoint"), lengths);
 }
 
 TEST(Chunker, ShrunkenFileEndsWithTheStreamsError) {
   const Bytes bytes = randomBytes(6'000'000);
   for (const int32_t version : {1, 3}) {
     TestStream stream(bytes);
-    const auto chunker = ChunkerFactory::chunkerForInputStream(stream, version, 0, 12'000'000);
+    const auto chunker = ChunkerFactory::chunkerForInputStream(stream, version, Provider(), 12'000'000);
     Buffer buffer("test");
     Result<uint64_t> length = 0;
     while (length && chunker->hasMoreChunks()) length = chunker->readChunkIntoBuffer(buffer);

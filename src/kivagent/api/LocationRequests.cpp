@@ -1,3 +1,4 @@
+#include "core/base/Text.h"
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Backups.h"
@@ -10,25 +11,11 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
   switch (route) {
     case Route::allStorageLocations:
       return reply(server_.locations.allStorageLocations());
-    case Route::addFolderStorageLocation:
-      return reply(addFolderStorageLocation(server_, parameters));
-    case Route::addSFTPStorageLocation:
-      return reply(addSFTPStorageLocation(server_, parameters));
-    case Route::addS3StorageLocation:
-    case Route::addS3CompatibleStorageLocation:
-    case Route::addWasabiStorageLocation:
-    case Route::addTencentStorageLocation:
-    case Route::addFilebaseStorageLocation:
-    case Route::addMegaS4StorageLocation:
-    case Route::addStorjStorageLocation:
-    case Route::addB2StorageLocation:
-    case Route::addGCSStorageLocation:
-    case Route::addGoogleStorageLocation:
-    case Route::addAmazonDriveStorageLocation:
-    case Route::addDropboxStorageLocation:
-    case Route::addOneDriveStorageLocation:
-    case Route::addSharePointStorageLocation:
-    case Route::addPCloudStorageLocation:
+    case Route::addS3StorageLocation... Route::addFolderStorageLocation:
+      if (const Provider& provider = Provider::addedBy(lastPathComponent(routeInfo(route).path));
+          server_.registry.provider(provider.type))
+        return reply(addStorageLocation(server_, provider.type, parameters));
+      [[fallthrough]];
     case Route::s3BucketNames:
     case Route::b2Buckets:
     case Route::gcsBuckets:

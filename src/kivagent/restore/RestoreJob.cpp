@@ -45,12 +45,8 @@ void RestoreJob::run() {
 }
 
 void RestoreJob::writeHeader() {
-  const StorageLocation& location = request_.storageLocation;
-  const std::string name = location.name.value_or("");
   const std::string first = request_.selectedRelativePaths.empty() ? "" : request_.selectedRelativePaths.front();
-  job_.log.writeLine(location.providerType == "kivpremium"
-                         ? "Restoring from " + name
-                         : fmt::format("Restoring from {} ({})", name, location.displayDescription()));
+  job_.log.writeLine("Restoring from " + request_.storageLocation.nameAndDescription());
   if (request_.backupRecord.creationDate)
     job_.log.writeLine("Restoring from backup record created " + logTextFromDate(*request_.backupRecord.creationDate));
   job_.log.writeLine(fmt::format("Restoring {} to {}", first, destination_));

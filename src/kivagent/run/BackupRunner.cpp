@@ -190,15 +190,11 @@ void BackupRunner::runPlan() {
 }
 
 void BackupRunner::writeHeader() {
-  const StorageLocation& location = run_.request.storageLocation;
-  const std::string name = location.name.value_or("");
   const auto write = [&](std::string_view line) { run_.log.writeLine(line); };
   write(fmt::format("{} activity started", nameOf(run_.request.mode)));
   write(fmt::format("Kiv version {}", settings::kVersion));
   write(System::productVersion().value_or("Unknown system"));
-  write(location.providerType == "kivpremium"
-            ? "Storage location: " + name
-            : fmt::format("Storage location: {} ({})", name, location.displayDescription()));
+  write("Storage location: " + run_.request.storageLocation.nameAndDescription());
   write(fmt::format("Backup plan: {} ({})", plan().name.value_or(""), plan().planUUID));
   write(fmt::format("Dataless-files policy: {}", datalessPolicy(plan().datalessFilesOption)));
   if (plan().keepDeletedFiles) write("Keeping deleted files from previous backup record");

@@ -85,7 +85,7 @@ class Reader {
     std::vector<BlobLoc> blobLocs;
     if (size == 0) return blobLocs;
     const auto chunker = ChunkerFactory::chunkerForInputStream(file, worker_.prepared().config.chunkerVersion,
-                                                               worker_.prepared().slfs->slfsType(), size);
+                                                               worker_.prepared().slfs->provider(), size);
     Buffer& buffer = worker_.buffers().plaintextBuffer;
     for (uint64_t left = size; chunker->hasMoreChunks();) {
       std::optional<MemoryAllowance::Chunk> memory;

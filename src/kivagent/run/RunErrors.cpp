@@ -31,7 +31,7 @@ void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder,
 void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFolder* folder,
                        const std::optional<std::string>& relativePath, bool pathIsDirectory) {
   context.ignoresDatalessFiles = ignoresDatalessFiles_;
-  context.isPremiumStorage = storageLocation_.providerType == "kivpremium";
+  context.isPremiumStorage = storageLocation_.provider().isPremium;
   const ErrorTreatment treatment = treatmentOfError(error, context);
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);

@@ -16,10 +16,9 @@ void change(Run& run, const std::function<void(PlanLasts&)>& change) {
 }
 
 bool mayValidateByItself(const Run& run) {
-  const std::string& provider = run.request.storageLocation.providerType;
   return run.request.mode == RunRequest::kBackup &&
          json::truth(run.request.plan.scheduleJSON, "backUpAndValidate").value_or(true) &&
-         (provider == "folder" || provider == "sftp" || provider == "pcloud");
+         run.request.storageLocation.provider().validatesByItself;
 }
 
 }  // namespace

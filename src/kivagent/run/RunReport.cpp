@@ -17,7 +17,7 @@ void sendReport(Run& run, const Activity& activity, Date startDate, Date endDate
     LOG_ERROR("failed to read the password for email: {}", stored.error());
 
   const ReportMailer mailer(settings, std::move(password));
-  if (json::text(settings, "type") != "kivpremium" && !mailer.smtpServerIsReachable())
+  if (json::text(settings, "type") != BackupPlan::kEmailThroughService && !mailer.smtpServerIsReachable())
     return run.log.writeLine("Not sending email report because mail server is not reachable");
   const auto sent = mailer.send(run.request.plan, run.request.storageLocation, startDate, endDate, activity);
   if (sent) return run.log.writeLine("Sent email report");

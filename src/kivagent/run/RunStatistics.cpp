@@ -77,7 +77,7 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
 }  // namespace
 
 void uploadStats(Run& run, const PreparedRun& prepared) {
-  const bool isPremium = run.request.storageLocation.providerType == "kivpremium";
+  const bool isPremium = run.request.storageLocation.provider().isPremium;
   if (run.control.stopRequested() || (!isPremium && !run.agent.services.isCentrallyManaged())) return;
   if (const auto uploaded = upload(run, prepared, isPremium); !uploaded) run.errors.errorOccurred(uploaded.error());
 }

@@ -45,8 +45,7 @@ DriveChoice choiceOfDrive(const BackupFolderPlan& allDrives, const Volume& volum
     return json::text(drive, "diskIdentifier") == volume.diskIdentifier;
   };
   if (std::ranges::any_of(allDrives.excludedDrives, isExcluded)) return DriveChoice::excludedByPlan;
-  if (location.providerType == "folder" && location.path == volume.diskIdentifier + ":/")
-    return DriveChoice::holdsBackups;
+  if (location.provider().isFolder && location.path == volume.diskIdentifier + ":/") return DriveChoice::holdsBackups;
   const bool isOurs = volume.mountPoint.starts_with(KivAgentConstants::shared().applicationSupportDir);
   if (volume.dontBrowse || volume.mountPoint.empty() || volume.isSMB() || volume.isAFP() || isOurs)
     return DriveChoice::unsuitable;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <map>
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/ZoLog.h"
@@ -15,14 +14,6 @@ namespace {
 
 constexpr std::string_view kErrorDomain = "StorageLocationReachabilityErrorDomain";
 constexpr int64_t kAuthenticationError = 80;
-
-// Of providers that all customers reach at the same place.
-const std::map<std::string, std::string, std::less<>> kHosts = {
-    {"amazondrive", "drive.amazonaws.com"}, {"b2", "api.backblazeb2.com"},
-    {"dropbox", "api.dropboxapi.com"},      {"googlecloudstorage", "storage.googleapis.com"},
-    {"googledrive", "www.googleapis.com"},  {"onedrive", "graph.microsoft.com"},
-    {"sharepoint", "graph.microsoft.com"},
-};
 
 // "https://host:port/path" gives "host".
 std::string hostOf(const std::string& url) {
@@ -81,13 +72,12 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
   if (location.hasPrivateKeyPassphrase)
     TRY(services.secrets.load(Secret::privateKeyPassphraseForStorageLocationDbId(dbId)));
 
-  const std::string& type = location.providerType;
-  if (type == "folder") return isFolderReachable(location, services, volumes, opDelegate);
-  if (type == "sftp") return canConnect(location, services, opDelegate);
-  if (type == "kivpremium") return hostnameReachable(hostOf(KivAgentConstants::shared().kivServiceURLString));
-  if (const auto host = kHosts.find(type); host != kHosts.end()) return hostnameReachable(host->second);
-  if (location.isS3Compatible() || type == "pcloud") return hostnameReachable(location.hostname.value_or(""));
-  return {};
+  const Provider& provider = location.provider();
+  if (provider.isFolder) return isFolderReachable(location, services, volumes, opDelegate);
+  if (provider.hasFingerprint) return canConnect(location, services, opDelegate);
+  if (provider.isPremium) return hostnameReachable(hostOf(KivAgentConstants::shared().kivServiceURLString));
+  if (provider.number == 0) return {};  // opening it says what is wrong
+  return hostnameReachable(provider.host.empty() ? location.hostname.value_or("") : std::string(provider.host));
 }
 
 }  // namespace kiv

@@ -43,7 +43,7 @@ class TestRun : public testing::Test,
                                                               .host = *this});
     prepared.plan = prepared.expandedPlan = request.plan.documentCopy();  // as the agent stores it
     prepared.slfs = std::make_unique<const StorageLocationFS>(OpenedItemFS{.itemFS = std::unique_ptr<ItemFS>(fs)},
-                                                              StorageLocationFS::kS3, dbId_);
+                                                              Provider::ofType("s3"), dbId_);
     prepared.backupRecordReader = std::make_unique<BackupRecordReader>(*prepared.slfs, request.plan.planUUID, nullptr);
     return *run_;
   }

@@ -269,7 +269,7 @@ bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
       }))
     return true;
   const auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
-  return location && location->providerType == "folder" &&
+  return location && location->provider().isFolder &&
          location->path.value_or("").starts_with(volume.diskIdentifier + ":");
 }
 

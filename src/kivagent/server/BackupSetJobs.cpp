@@ -58,8 +58,12 @@ Result<Activity> deleteBackupSet(KivServer& server, int64_t storageLocationDbId,
 Result<Activity> recoverDeletedBackupSet(KivServer& server, int64_t storageLocationDbId,
                                          const std::string& backupSetUUID) {
   StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
-  if (location.providerType != "googlecloudstorage" && location.providerType != "s3")
-    return failure("Recovery is only supported for Google Cloud Storage and S3.");
+  if (!location.provider().canRecover) {
+    std::vector<std::string_view> names;
+    for (const Provider& provider : Provider::all())
+      if (provider.canRecover) names.push_back(provider.displayName);
+    return failure(fmt::format("Recovery is only supported for {}.", fmt::join(names, " and ")));
+  }
   return startJob<BackupSetRecoverer>(server, ActivityLogger::kDelete,
                                       {.type = "recover", .backupSetUUID = backupSetUUID}, std::move(location));
 }

@@ -5,9 +5,8 @@
 // How clients add and change storage locations. Any thread but the main queue.
 namespace kiv {
 
-// A folder of this computer: a plain absolute path, or a disk identifier with a path below it.
-Result<StorageLocation> addFolderStorageLocation(KivServer& server, const Json& params);
-Result<StorageLocation> addSFTPStorageLocation(KivServer& server, const Json& params);
+// Lists it first: nothing is saved of a location that can't be used.
+Result<StorageLocation> addStorageLocation(KivServer& server, std::string_view providerType, const Json& params);
 
 // From now on the key that the server has is the right one.
 Result<> acceptFingerprint(KivServer& server, int64_t storageLocationDbId);

@@ -1,5 +1,7 @@
 #include "kivagent/server/Locations.h"
 
+#include "agentapi/Routes.h"
+#include "core/base/Text.h"
 #include "kivagent/server/TestServer.h"
 #include "storage/sftp/TestSFTPServer.h"
 
@@ -8,9 +10,20 @@ namespace {
 
 using LocationsTest = TestServer;
 
+TEST_F(LocationsTest, EveryRequestThatAddsOneHasItsProvider) {
+  int count = 0;
+  for (const RouteInfo& route : allRoutes()) {
+    const auto request = lastPathComponent(route.path);
+    if (!request.starts_with("add") || !request.ends_with("StorageLocation")) continue;
+    EXPECT_NE(Provider::addedBy(request).type, "") << request;
+    ++count;
+  }
+  EXPECT_EQ(count, 17);
+}
+
 TEST_F(LocationsTest, AddAFolder) {
   const auto folder = std::filesystem::canonical(at("location")).string();
-  const auto added = addFolderStorageLocation(*server_, {{"path", folder}, {"name", "Disk"}});
+  const auto added = addStorageLocation(*server_, "folder", {{"path", folder}, {"name", "Disk"}});
   ASSERT_TRUE(added);
   EXPECT_EQ(added->name, "Disk");
   EXPECT_EQ(server_->locations.activeStorageLocations().value().at(0).path, added->path);
@@ -20,10 +33,11 @@ TEST_F(LocationsTest, AddAFolder) {
   EXPECT_EQ(listing["file"]["fileSize"], 1);
   EXPECT_FALSE(itemsByNameAtStorageLocation(*server_, *added->dbId, "/../source"));
 
-  EXPECT_EQ(addFolderStorageLocation(*server_, {{"diskIdentifier", "ROOT"}, {"relativePath", folder}, {"name", "D"}})
-                .value()
-                .path,
-            "ROOT:" + folder);
+  EXPECT_EQ(
+      addStorageLocation(*server_, "folder", {{"diskIdentifier", "ROOT"}, {"relativePath", folder}, {"name", "D"}})
+          .value()
+          .path,
+      "ROOT:" + folder);
 }
 
 TEST_F(LocationsTest, RefuseAFolderThatCantBeUsed) {
@@ -32,7 +46,8 @@ TEST_F(LocationsTest, RefuseAFolderThatCantBeUsed) {
   for (const Json& params :
        {Json{{"path", at("missing")}}, Json{{"path", at("location/a:b")}}, Json{{"path", at("file")}},
         Json{{"path", "location"}}, Json{{"name", "Disk"}}, Json{{"diskIdentifier", "none"}, {"relativePath", "/"}}})
-    EXPECT_FALSE(addFolderStorageLocation(*server_, params)) << params;
+    EXPECT_FALSE(addStorageLocation(*server_, "folder", params)) << params;
+  EXPECT_EQ(addStorageLocation(*server_, "folder", {{"path", "//nas/share:/x"}}).error().code(), -2);  // never saved
   EXPECT_TRUE(server_->locations.allStorageLocations().value().empty());
 }
 
@@ -43,10 +58,12 @@ TEST_F(LocationsTest, AddAnSFTPServer) {
                     {"username", sftp.login().username},
                     {"privateKey", sftp.login().privateKeyPath.value()},
                     {"path", sftp.files() + "/."}};
-  const auto added = addSFTPStorageLocation(*server_, params);
+  const auto added = addStorageLocation(*server_, "sftp", params);
   ASSERT_TRUE(added) << added.error().description();
   EXPECT_EQ(added->path, std::filesystem::canonical(sftp.files()));
   EXPECT_TRUE(itemsByNameAtStorageLocation(*server_, *added->dbId, "/"));
+
+  EXPECT_TRUE(acceptFingerprint(*server_, *added->dbId));
 
   const auto password = Secret::passwordForStorageLocationDbId(*added->dbId);
   ASSERT_TRUE(updateStorageLocationCredentials(*server_, {{"storageLocationId", *added->dbId}, {"password", "new"}}));
@@ -57,7 +74,7 @@ TEST_F(LocationsTest, AddAnSFTPServer) {
 
   auto refused = params;
   refused["username"] = "nobody at all";
-  EXPECT_FALSE(addSFTPStorageLocation(*server_, refused));
+  EXPECT_FALSE(addStorageLocation(*server_, "sftp", refused));
   EXPECT_EQ(server_->locations.allStorageLocations().value().size(), 1);
 }
 

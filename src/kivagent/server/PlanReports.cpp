@@ -218,7 +218,7 @@ Result<Json> statsJSON(KivServer& server) {
 }
 
 Result<Json> backupSummariesByBackupSetUUID(KivServer& server, StorageLocation location) {
-  const bool isPremium = location.providerType == "kivpremium";
+  const bool isPremium = location.provider().isPremium;
   if (isPremium && !location.username) return Json::object();
   OpDelegate* const opDelegate = &server.opDelegate();
   const auto slfs = TRY(StorageLocationFS::open(location, server.storage, opDelegate));
@@ -240,8 +240,7 @@ Result<Json> backupSummariesByBackupSetUUID(KivServer& server, StorageLocation l
     else
       LOG_DEBUG("skipping file {}", name);
   }
-  const bool keepsVersions =
-      location.providerType == "googlecloudstorage" && location.s3BucketVersioningIsOn.value_or(false);
+  const bool keepsVersions = location.provider().readsGenerations && location.s3BucketVersioningIsOn.value_or(false);
   const Survey survey(slfs, keepsVersions, opDelegate);
   auto summaries = TRY(inParallel(names, [&](const std::string& name) { return survey.summaryOfBackupSet(name); }));
   Json byName = Json::object();

@@ -46,13 +46,12 @@ Result<StorageLocation> write(Connection& db, StorageLocation location) {
   return StorageLocation::fromRow(*location.dbId, text, true);
 }
 
-// The agent made a key for this location and kept it in a file.
+// The agent can have made a key for this location and kept it in a file.
 void removeUnusedPrivateKey(const StorageLocation& location) {
   const auto generated = location.generatedPrivateKeyPath();
-  if (location.providerType != "sftp") return;
   if (location.active && location.privateKeyPath.value_or(generated) == generated) return;
   if (::unlink(generated.c_str()) != 0 && errno != ENOENT)
-    LOG_ERROR("failed to delete SFTP private key file: {}", posixError(errno, generated));
+    LOG_ERROR("failed to delete private key file: {}", posixError(errno, generated));
 }
 
 }  // namespace
@@ -75,7 +74,7 @@ Result<StorageLocation> StorageLocationTable::storageLocationWithDbId(int64_t db
 
 Result<StorageLocation> StorageLocationTable::kivPremiumStorageLocation() {
   for (auto& location : TRY(activeStorageLocations()))
-    if (location.providerType == "kivpremium") return std::move(location);
+    if (location.provider().isPremium) return std::move(location);
   return fail(kErrorDomain, -2, "Kiv Premium storage location not found");
 }
 

@@ -37,7 +37,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
     errorOccurred(removed.error());
   const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, request_.backupSetUUID);
   if (!removed) errorOccurred(removed.error());
-  if (request_.storageLocation.providerType == "kivpremium")
+  if (request_.storageLocation.provider().isPremium)
     return fail(errorDomain, -1, "Error deleting backup plan from service: this version can't do that yet");
   return {};
 }

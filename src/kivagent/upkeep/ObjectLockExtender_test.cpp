@@ -68,7 +68,7 @@ class ObjectLockExtenderTest : public TestIndex {
     return plan;
   }();
   LockingItemFS* const fs_ = new LockingItemFS;  // slfs_ owns it
-  const StorageLocationFS slfs_{{.itemFS = std::unique_ptr<ItemFS>(fs_)}, StorageLocationFS::kS3, 1};
+  const StorageLocationFS slfs_{{.itemFS = std::unique_ptr<ItemFS>(fs_)}, Provider::ofType("s3"), 1};
   BufferSet buffers_{"test"};
   BackupSetWriter writer_{slfs_, plan_, nullptr, nullptr, 2, *db_, false};
 };

@@ -52,10 +52,25 @@ Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
                       .cachesPacksLocally = false};
 }
 
+// The stored form names the volume before a colon. In a plain path one would be taken for that.
+Result<> describeFolder(ItemFSRequest& request, const Json& params, VolumeLookup& volumes) {
+  const auto text = [&](const char* key) { return json::text(params, key).value_or(""); };
+  if (const std::string disk = text("diskIdentifier"); !disk.empty())
+    request.location.path = disk + ":" + (text("relativePath").empty() ? "/" : text("relativePath"));
+  const std::string path = request.location.path.value_or("");
+  if (path.empty()) return fail(kErrorDomain, -1, "missing path");
+  const size_t colon = path.find(':');
+  if (!path.starts_with('/') || path.starts_with("//") || colon == path.npos) return {};
+  if (path.substr(colon).starts_with(":/") && volumes.volumeForMountPoint(path.substr(0, colon))) return {};
+  return fail(kErrorDomain, -1, "The path of a storage location can't contain a colon: " + path);
+}
+
 }  // namespace
 
 void registerFolderLocations(ItemFSRegistry& registry, VolumeLookup& volumes) {
-  registry.add("folder", [&volumes](ItemFSRequest& request) { return openFolder(request, volumes); });
+  registry.add(
+      "folder", [&volumes](ItemFSRequest& request) { return openFolder(request, volumes); },
+      [&volumes](ItemFSRequest& request, const Json& params) { return describeFolder(request, params, volumes); });
 }
 
 }  // namespace kiv

@@ -54,7 +54,7 @@ TEST_F(FolderLocations, AreFoundByVolume) {
   for (const auto& path : {std::string("disk1:/Backups"), volume_ + ":/Backups"}) {
     const auto slfs = open(path).value();
     EXPECT_EQ(slfs.pathPrefix(), volume_ + "/Backups");
-    EXPECT_EQ(slfs.slfsType(), 13);
+    EXPECT_EQ(slfs.provider().number, 13);
     EXPECT_TRUE(slfs.usesTempFiles());
     EXPECT_FALSE(slfs.cachesPacksLocally());
     ASSERT_TRUE(slfs.createFile(bytesOf("x"), "/plan/a", {}, {}, nullptr, nullptr));

@@ -91,7 +91,7 @@ TEST_F(NetworkVolumesTest, HoldStorageLocations) {
   ASSERT_TRUE(volumes_.save({.uncPath = "//nas/photos", .password = "secret"}));
   const auto slfs = open("//nas/photos:/Backups").value();
   EXPECT_EQ(slfs.pathPrefix(), "//nas/photos/Backups");
-  EXPECT_EQ(slfs.slfsType(), StorageLocationFS::kFolder);
+  EXPECT_EQ(slfs.provider().number, 13);
   EXPECT_TRUE(slfs.usesTempFiles());
   EXPECT_TRUE(slfs.cachesPacksLocally());
   ASSERT_TRUE(slfs.createFile(bytesOf("x"), "/plan/a", {}, {}, nullptr, nullptr));
