@@ -1,4 +1,6 @@
 # A room is one folder of src/. Its sources and *_test.cpp are picked up by name, so that adding a file touches no list.
+# SINGLY is for rooms whose files are much alike, each with a `fields` or `kErrorDomain` of its own: a unity build would
+# bring these together.
 
 function(kiv_target_name folder out)
   string(REPLACE "/" "_" name "${folder}")
@@ -18,8 +20,11 @@ function(kiv_test target)
 endfunction()
 
 function(kiv_room folder)
-  cmake_parse_arguments(ROOM "" "" "ROOMS;LIBS" ${ARGN})
+  cmake_parse_arguments(ROOM "SINGLY" "" "ROOMS;LIBS" ${ARGN})
   kiv_target_name(${folder} target)
+  if(ROOM_SINGLY)
+    set(CMAKE_UNITY_BUILD OFF)
+  endif()
   set(path ${PROJECT_SOURCE_DIR}/src/${folder})
   file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp ${path}/linux/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")

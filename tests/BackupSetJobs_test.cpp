@@ -11,11 +11,6 @@
 namespace kiv {
 namespace {
 
-struct LastActivity final : JobHost {
-  void activityDidChange(const Activity& activity) override { last = activity; }
-  Activity last;
-};
-
 TEST(BackupSetJobs, ASetSurvivesThinningAndAWayToAFolderAndBack) {
   const std::string password = "secret";
   TestRuns runs(password);

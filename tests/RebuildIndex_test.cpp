@@ -12,13 +12,12 @@ namespace {
 namespace fs = std::filesystem;
 
 const std::string kRoot = kTestRoot.directory + "/rebuild";
-constexpr std::string_view kPlan = "01234567-89AB-CDEF-0123-456789ABCDEF";
 
 void writeFile(const fs::path& path, size_t length, char character) {
   std::ofstream(path) << std::string(length, character);
 }
 
-void makeSource(const fs::path& source) {
+void makeObjectsOfEachKind(const fs::path& source) {
   fs::create_directories(source / "directory/empty");
   writeFile(source / "directory/nothing", 0, 'a');
   writeFile(source / "directory/small", 100, 'b');
@@ -42,7 +41,7 @@ void rebuild(const std::string& location, const std::string& indexDirectory, int
              const std::string& password = {}) {
   const StorageLocationFS slfs({std::make_unique<LocalItemFS>(), location, false, false}, Provider::ofType("folder"),
                                dbId);
-  const std::string plan(kPlan);
+  const std::string plan(TestBackupSet::kPlanUUID);
   std::unique_ptr<Decryptor> decryptor;
   if (!password.empty()) {
     const auto cryptor = LocalKeyCryptor::open(kTestRoot.directory).value();
@@ -68,7 +67,7 @@ void rebuild(const std::string& location, const std::string& indexDirectory, int
 
 TEST(RebuildIndex, NothingIsStoredTwiceAfterwards) {
   const std::string source = kRoot + "/source";
-  makeSource(source);
+  makeObjectsOfEachKind(source);
   for (const std::string password : {"", "secret"}) {
     const std::string directory = kRoot + "/set" + password;
     TestBackupSet set(directory, password);
@@ -85,7 +84,7 @@ TEST(RebuildIndex, NothingIsStoredTwiceAfterwards) {
 // Sets made by a writer that shares no code with ours.
 TEST(RebuildIndex, LoadsWhatOthersWrote) {
   const std::string source = kRoot + "/source", script = fs::path(__FILE__).parent_path() / "backupset.py";
-  makeSource(source);
+  makeObjectsOfEachKind(source);
   int64_t dbId = 1000;
   for (const std::string options : {"", "--standalone --compression 1", "--tree-version 1 --compression 0"}) {
     for (const std::string password : {"", "secret"}) {
@@ -93,7 +92,8 @@ TEST(RebuildIndex, LoadsWhatOthersWrote) {
       const std::string location = fmt::format("{}/{}", kRoot, ++dbId);
       fs::create_directories(location);
       ASSERT_EQ(std::system(fmt::format("/usr/bin/python3 '{}' write {} {} {}/{} {}", script, options,
-                                        password.empty() ? "" : "--password " + password, location, kPlan, source)
+                                        password.empty() ? "" : "--password " + password, location,
+                                        TestBackupSet::kPlanUUID, source)
                                 .c_str()),
                 0);
       rebuild(location, location + "-index", dbId, password);

@@ -9,11 +9,6 @@
 namespace kiv {
 namespace {
 
-struct LastActivity final : JobHost {
-  void activityDidChange(const Activity& changed) override { activity = changed; }
-  Activity activity;
-};
-
 TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
   TestSFTPServer server;
   SFTPServerFactory servers;
@@ -42,7 +37,7 @@ TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
   const std::string restored = server.files() + "/restored";
   const StorageServices storage = runs.storage();
   RecordsInUse recordsInUse;
-  LastActivity last;
+  LastActivity host;
   server.piecesUntilCut = 60;
   RestoreJob(
       RestoreRequest{.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = runs.plan.planUUID},
@@ -51,9 +46,9 @@ TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
                      .selectedRelativePaths = {"/"},
                      .destinationParams = {{"path", restored}},
                      .requestor = {::geteuid(), ::getegid()}},
-      {storage, recordsInUse}, last)
+      {storage, recordsInUse}, host)
       .run();
-  EXPECT_EQ(last.activity.errorCount, 0);
+  EXPECT_EQ(host.last.errorCount, 0);
   EXPECT_GT(server.piecesUntilCut, 1'000'000) << "no connection broke";
   Task diff("/usr/bin/diff", {"-r", runs.source(), restored});
   ASSERT_TRUE(diff.execute());

@@ -22,11 +22,13 @@ namespace kiv {
 // time. Everything lies in one directory and can be copied with it.
 class TestBackupSet final : private PlanStore {
  public:
+  static constexpr std::string_view kPlanUUID = "01234567-89AB-CDEF-0123-456789ABCDEF";
+
   // Without a password the set is not encrypted.
   explicit TestBackupSet(const std::string& directory, const std::string& password = {}, bool isInitialized = false)
       : directory_(directory), password_(password) {
     plan_.planDbId = dbId_;
-    plan_.planUUID = "01234567-89AB-CDEF-0123-456789ABCDEF";
+    plan_.planUUID = kPlanUUID;
     plan_.isEncrypted = !password.empty();
     plan_.backupSetIsInitialized = isInitialized;
     plan_.backupFolderPlansByUUID["FOLDER"] = {.backupFolderUUID = "FOLDER", .blobStorageClass = "STANDARD"};

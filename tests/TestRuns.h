@@ -10,6 +10,7 @@
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
 #include "core/io/Files.h"
+#include "kivagent/activity/JobHost.h"
 #include "kivagent/run/BackupRunner.h"
 #include "platform/Task.h"
 #include "storage/local/FolderLocations.h"
@@ -173,6 +174,11 @@ class TestRuns final : public RunHost,
   std::condition_variable changed_;
   Activity activity_;
   bool isFinished_ = false;
+};
+
+struct LastActivity final : JobHost {
+  void activityDidChange(const Activity& activity) override { last = activity; }
+  Activity last;
 };
 
 }  // namespace kiv

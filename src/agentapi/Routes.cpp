@@ -339,7 +339,7 @@ Result<APICall> APICall::fromRequest(std::string_view method, std::string_view t
     }
     const bool isTextOnTheWay = method == "GET" || values->contains(name);
     if (isTextOnTheWay && key.type != RouteKey::Type::text) {
-      if (auto number = json::parse(bytesOf(value->get_ref<const std::string&>()))) *value = *std::move(number);
+      if (auto number = json::parse(value->get_ref<const std::string&>())) *value = *std::move(number);
     }
     if (!hasType(parameters, key)) return fail(errorDomain, -1, "invalid " + name);
   }

@@ -104,7 +104,7 @@ TEST_F(KivcTest, PrintsAndAnswersAsItsManualSays) {
   EXPECT_EQ(help.status, 0);
   EXPECT_THAT(help.out, testing::StartsWith(usage));
 
-  const auto json = json::parse(bytesOf(kivc({"latestBackupActivityJSON", "B"}).out));
+  const auto json = json::parse(kivc({"latestBackupActivityJSON", "B"}).out);
   EXPECT_EQ((*json)["createdTime"], 5);
   EXPECT_EQ((*json)["message"], "a/é");
 }

@@ -133,7 +133,7 @@ BackupPlan BackupPlan::fromJSON(const Json& json, Form form) {
 
 Result<BackupPlan> BackupPlan::fromRow(const Row& row) {
   if (!row.json) return fail("BackupPlanErrorDomain", -1, fmt::format("nil json for backup plan {}", row.id));
-  auto plan = fromJSON(TRY(json::parse(bytesOf(*row.json))));
+  auto plan = fromJSON(TRY(json::parse(*row.json)));
   plan.active = row.active;
   plan.planDbId = row.id;
   plan.syncNeeded = row.syncNeeded;

@@ -17,7 +17,7 @@ Date date(std::string_view text) {
 
 std::string next(const char* schedule, std::string_view now, std::string_view lastEnd) {
   BackupPlan plan;
-  plan.scheduleJSON = json::parse(bytesOf(schedule)).value();
+  plan.scheduleJSON = json::parse(schedule).value();
   const auto result = BackupPlanSchedule::nextScheduledBackupDate(plan, date(lastEnd), date(now));
   return result ? textFromDate(*result, kPattern) : "none";
 }

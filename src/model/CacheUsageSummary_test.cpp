@@ -9,7 +9,7 @@ namespace kiv {
 namespace {
 
 std::string textFor(std::string_view report) {
-  auto text = CacheUsageSummary::textForReport(json::parse(bytesOf(report)).value());
+  auto text = CacheUsageSummary::textForReport(json::parse(report).value());
   for (size_t at; (at = text.find("\u202F")) != text.npos;) text.replace(at, 3, " ");  // in times
   return text;
 }

@@ -7,7 +7,7 @@ namespace kiv::document {
 Json number(const Json& value) {
   Json result = {{kNumber, value}};
   Json& number = result[std::string(kNumber)];
-  if (const auto text = value.get_ptr<const std::string*>()) number = json::parse(bytesOf(*text)).value_or(Json());
+  if (const auto text = value.get_ptr<const std::string*>()) number = json::parse(*text).value_or(Json());
   if (number.is_boolean()) number = number == true ? 1 : 0;
   return result;
 }

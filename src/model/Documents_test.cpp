@@ -12,7 +12,7 @@ namespace kiv {
 namespace {
 
 Json parse(std::string_view text) {
-  return json::parse(bytesOf(text)).value();
+  return json::parse(text).value();
 }
 
 const auto kPlan = R"({

@@ -48,7 +48,7 @@ StorageLocation StorageLocation::fromJSON(const Json& json, Form form) {
 }
 
 Result<StorageLocation> StorageLocation::fromRow(int64_t id, std::string_view json, bool syncNeeded) {
-  auto location = fromJSON(TRY(json::parse(bytesOf(json))));
+  auto location = fromJSON(TRY(json::parse(json)));
   location.dbId = id;
   location.syncNeeded = syncNeeded;
   return location;

@@ -210,14 +210,14 @@ TEST(Tree, JSONFormKeepsEverything) {
   Node directory;
   directory.treeBlobLoc = loc("t");
   const Tree tree = treeOf({{"f", fullNode()}, {"d", directory}});
-  const auto json = json::parse(bytesOf(json::write(tree.toJSON())));
+  const auto json = json::parse(json::write(tree.toJSON()));
   const auto read = Tree::fromJSON(*json);
   ASSERT_TRUE(read);
   EXPECT_TRUE(read->describesSameItemsAs(tree));
 }
 
 TEST(Node, JSONFromElsewhere) {
-  const auto node = [](std::string_view text) { return Node::fromJSON(*json::parse(bytesOf(text))); };
+  const auto node = [](std::string_view text) { return Node::fromJSON(*json::parse(text)); };
   EXPECT_EQ(node(R"({"mac_st_mode": 65956})")->mac_st_mode, 420);
   EXPECT_FALSE(node(R"({"holes": 3})")->holes);
   EXPECT_EQ(*node(R"({"holes": [{"offset": 4096}, {"offset": 1, "length": 2}]})")->holes, (std::vector<Hole>{{1, 2}}));

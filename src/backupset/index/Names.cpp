@@ -1,5 +1,7 @@
 #include "backupset/index/Names.h"
 
+#include "core/base/Text.h"
+
 namespace kiv {
 
 namespace {
@@ -25,6 +27,14 @@ Result<int64_t> selectOrInsertDbIdForName(Connection& db, std::string_view name,
 Result<int64_t> selectOrInsertDbIdForRelativeDirWithPath(Connection& db, std::string_view path, DBLStats* stats) {
   return selectOrInsert(db, "SELECT id FROM relative_dirs WHERE path = ?",
                         "INSERT INTO relative_dirs (path) VALUES (?)", path, stats, DBLStats::kRelativeDirLookup);
+}
+
+std::string pathOf(const Statement& row) {
+  return stringByAppendingPathComponent(row.textView(0), row.textView(1));
+}
+
+Result<std::vector<std::string>> paths(Result<Statement> query) {
+  return allRows(std::move(query), pathOf);
 }
 
 }  // namespace kiv

@@ -13,4 +13,8 @@ Result<int64_t> selectOrInsertDbIdForName(Connection& db, std::string_view name,
 Result<int64_t> selectOrInsertDbIdForRelativeDirWithPath(Connection& db, std::string_view path,
                                                          DBLStats* stats = nullptr);
 
+// Of rows that begin with a directory's path and a name.
+std::string pathOf(const Statement& row);
+Result<std::vector<std::string>> paths(Result<Statement> query);
+
 }  // namespace kiv

@@ -1,17 +1,11 @@
 #include "backupset/index/ObjectLocks.h"
 
 #include "backupset/index/BlobIndex.h"
-#include "core/base/Text.h"
+#include "backupset/index/Names.h"
 
 namespace kiv {
 
 namespace {
-
-// Of rows with a directory and a name.
-Result<std::vector<std::string>> paths(Result<Statement> query) {
-  return allRows(std::move(query),
-                 [](const Statement& row) { return stringByAppendingPathComponent(row.textView(0), row.textView(1)); });
-}
 
 Result<std::vector<int64_t>> dbIds(Result<Statement> query) {
   return allRows(std::move(query), [](const Statement& row) { return row.integer(0); });

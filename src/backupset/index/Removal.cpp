@@ -1,5 +1,6 @@
 #include "backupset/index/Removal.h"
 
+#include "backupset/index/Names.h"
 #include "backupset/index/Schema.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
@@ -7,14 +8,6 @@
 namespace kiv {
 
 namespace {
-
-std::string pathOf(const Statement& row) {
-  return stringByAppendingPathComponent(row.textView(0), row.textView(1));
-}
-
-Result<std::vector<std::string>> paths(Result<Statement> query) {
-  return allRows(std::move(query), pathOf);
-}
 
 Result<std::vector<UnreferencedFile>> files(Result<Statement> query) {
   return allRows(std::move(query), [](const Statement& row) {

@@ -10,10 +10,6 @@
 namespace kiv {
 namespace {
 
-Result<Json> parse(std::string_view text) {
-  return json::parse(bytesOf(text));
-}
-
 TEST(Error, ClassifiesWhatIsWorthRetrying) {
   struct Case {
     std::string domain;
@@ -94,7 +90,7 @@ TEST(Error, TravelsAsJSON) {
                          .with("ratio", 0.5)
                          .with("cause", middle);
 
-  const auto read = Error::fromJSON(parse(json::write(error.toJSON())).value());
+  const auto read = Error::fromJSON(json::parse(json::write(error.toJSON())).value());
   ASSERT_TRUE(read);
   EXPECT_TRUE(read->isErrorWithDomain("OuterErrorDomain", -5));
   EXPECT_EQ(read->description(), "outer \uFFFD");
@@ -106,7 +102,7 @@ TEST(Error, TravelsAsJSON) {
 }
 
 TEST(Error, LeavesOutUnreadableFacts) {
-  const auto json = parse(R"({"domain": "D", "userInfo": {
+  const auto json = json::parse(R"({"domain": "D", "userInfo": {
     "kept": {"type": 5, "value": "2024-01-01"}, "noValue": {"type": 1}, "notAnEntry": 3,
     "badURL": {"type": 3, "value": "not a url"}, "badError": {"type": 4, "value": {"code": 1}}}})");
   const auto error = Error::fromJSON(json.value());

@@ -35,6 +35,9 @@ void setIfPresent(Json& object, std::string_view key, const std::optional<T>& va
 
 // Nesting deeper than 512 is an error: copying and writing a value recurses.
 Result<Json> parse(ByteView text);
+inline Result<Json> parse(std::string_view text) {
+  return parse(bytesOf(text));
+}
 // Compact or indented text. Bytes that are not UTF-8 become U+FFFD.
 std::string write(const Json& value);
 std::string writeIndented(const Json& value);

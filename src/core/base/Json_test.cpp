@@ -10,12 +10,8 @@
 namespace kiv {
 namespace {
 
-Result<Json> parse(std::string_view text) {
-  return json::parse(bytesOf(text));
-}
-
 TEST(Json, ReadsMembersLeniently) {
-  const auto object = parse(
+  const auto object = json::parse(
                           R"({"text": "a", "int": -3, "big": 18446744073709551615, "real": 1.9, "huge": 1e300,
                               "edge": 9223372036854775808.0, "yes": true, "zero": 0, "null": null, "list": [], "map": {}})")
                           .value();
@@ -58,12 +54,12 @@ TEST(Json, KeepsDatesAsWholeSeconds) {
 }
 
 TEST(Json, SurvivesHostileText) {
-  EXPECT_FALSE(parse("{\"a\": "));
-  EXPECT_FALSE(parse("1e999"));
-  EXPECT_FALSE(parse(std::string(1'000'000, '[') + std::string(1'000'000, ']')));
-  EXPECT_TRUE(parse(std::string(512, '[') + std::string(512, ']')));
+  EXPECT_FALSE(json::parse("{\"a\": "));
+  EXPECT_FALSE(json::parse("1e999"));
+  EXPECT_FALSE(json::parse(std::string(1'000'000, '[') + std::string(1'000'000, ']')));
+  EXPECT_TRUE(json::parse(std::string(512, '[') + std::string(512, ']')));
   const auto brackets = "[\"\\\"" + std::string(1000, '[') + "\"]";  // text, not nesting
-  EXPECT_TRUE(parse(brackets));
+  EXPECT_TRUE(json::parse(brackets));
   EXPECT_EQ(json::write("caf\xe9"), "\"caf\uFFFD\"");
 }
 

@@ -54,7 +54,7 @@ Activity activityFromRow(const Statement& row) {
   for (const char* name : {"snapshot_json", "backup_record_json", "kiv5_commit_json"}) {
     const auto text = row.optionalText(column++);
     if (!text) continue;
-    if (const auto document = json::parse(bytesOf(*text))) {
+    if (const auto document = json::parse(*text)) {
       a.restoreFromDate = json::date(*document, "creationDate");
     } else {
       LOG_ERROR("error parsing {}: {}", name, document.error());

@@ -39,21 +39,21 @@ TEST(ActivityRows, FillTheFieldsOfTheirNames) {
                                                                  {"backup_record_json", "NULL"},
                                                                  {"kiv5_commit_json", "NULL"}}),
                                     activityFromRow);
-  EXPECT_EQ(activity.toJSON(), json::parse(bytesOf(std::string_view(R"({
+  EXPECT_EQ(activity.toJSON(), json::parse(R"({
     "createdTime": 1, "updatedTime": 2, "dataVersion": 3, "uuid": "4", "type": "5", "subType": "6", "message": "7",
     "countOfBytes": 8, "countOfFiles": 9, "totalBytes": 10, "countOfBytesUploaded": 12, "countOfFilesUploaded": 13,
     "currentFile": "14", "snapshotPath": "16", "aborted": true, "abortReason": "18", "backupSetUUID": "19",
     "backupPlanDbId": 20, "storageLocationDbId": 21, "activityLogPath": "22", "remoteActivityLogDir": "23",
     "errorCount": 0, "maxErrorSeverity": 0, "restoreFromDate": 25, "selectedKeys": ["/a", "/b c"],
-    "restoreOption": "27", "restoreDestination": "28"})")))
+    "restoreOption": "27", "restoreDestination": "28"})")
                                    .value());
 
   const ActivityError error =
       readRow(selectRow(kActivityErrorColumns, {{"created_time", "1.25"}}), activityErrorFromRow);
-  EXPECT_EQ(error.toJSON(), json::parse(bytesOf(std::string_view(R"({
+  EXPECT_EQ(error.toJSON(), json::parse(R"({
     "severity": 1, "errorDomain": "2", "errorCode": 3, "errorMessage": "4", "localPath": "5", "relativePath": "6",
     "volumeName": "7", "diskIdentifier": "8", "backupFolderUUID": "9", "pathIsDirectory": true,
-    "aggregatedCount": 11, "createdTime": 1.25})")))
+    "aggregatedCount": 11, "createdTime": 1.25})")
                                 .value());
 }
 

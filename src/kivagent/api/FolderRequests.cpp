@@ -1,7 +1,7 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/FolderNodes.h"
-#include "kivagent/server/SavedLocations.h"
+#include "kivagent/server/Locations.h"
 
 namespace kiv {
 

@@ -3,7 +3,6 @@
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Backups.h"
 #include "kivagent/server/Locations.h"
-#include "kivagent/server/SavedLocations.h"
 
 namespace kiv {
 

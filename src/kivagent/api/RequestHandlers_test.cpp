@@ -26,7 +26,7 @@ struct RequestHandlersTest : TestServer {
     const auto [method, uri, body] = APICall{route, parameters}.request();
     const std::string reply = TRY(client.call(method, uri, body));
     if (routeInfo(route).reply == RouteInfo::Reply::nothing) return reply.empty() ? Json() : Json(reply);
-    return json::parse(bytesOf(reply));
+    return json::parse(reply);
   }
 
   Json answer(Route route, const Json& parameters = Json::object()) {

@@ -88,7 +88,7 @@ struct TestClient {
   }
 
   static Error errorOf(const Response& response) {
-    const auto json = json::parse(bytesOf(response.body()));
+    const auto json = json::parse(response.body());
     const auto error = json ? Error::fromJSON(*json) : std::nullopt;
     return error.value_or(Error("TestClientErrorDomain", -1, "not an error: " + response.body()));
   }

@@ -12,7 +12,7 @@ class StoredPlan : public TestRun {
     fs->files[at("backupplan.json")] = Bytes(text.begin(), text.end());
     CachedFile(*prepared.slfs, prepared.plan.planUUID, at("backupplan.json")).removeCachedFile();
   }
-  bool isCurrent() { return BackupPlan::fromJSON(json::parse(bytesOf(stored())).value()).name == prepared.plan.name; }
+  bool isCurrent() { return BackupPlan::fromJSON(json::parse(stored()).value()).name == prepared.plan.name; }
 };
 
 TEST_F(StoredPlan, FollowsThePlan) {

@@ -15,4 +15,12 @@ Result<> updateStorageLocationCredentials(KivServer& server, const Json& params)
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
                                           const std::string& relativePath);
 
+Result<> renameStorageLocation(KivServer& server, int64_t storageLocationDbId, const std::string& name);
+// {"password", "privateKeyPassphrase"}: those that are stored.
+Result<Json> storageLocationSecretsJSON(KivServer& server, int64_t storageLocationDbId);
+// {"isValid", "storageLocationError": why not}
+Result<Json> oauthTokenIsValidJSON(KivServer& server, int64_t storageLocationDbId);
+// Not while a plan or a storage location uses it.
+Result<> removeNetworkVolume(KivServer& server, const std::string& uncPath);
+
 }  // namespace kiv

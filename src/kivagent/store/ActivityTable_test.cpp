@@ -29,13 +29,13 @@ class ActivityTableTest : public TestStore {
 };
 
 TEST_F(ActivityTableTest, ReadsWhatWasWritten) {
-  const auto document = json::parse(bytesOf(std::string_view(R"({
+  const auto document = json::parse(R"({
     "createdTime": 1, "updatedTime": 2, "dataVersion": 3, "uuid": "4", "type": "5", "subType": "6", "message": "7",
     "countOfBytes": 8, "countOfFiles": 9, "totalBytes": 10, "totalFiles": 11, "countOfBytesUploaded": 12,
     "countOfFilesUploaded": 13, "currentFile": "14", "finishedTime": 15, "snapshotPath": "16", "aborted": true,
     "abortReason": "18", "backupSetUUID": "19", "backupPlanDbId": 20, "storageLocationDbId": 21,
     "activityLogPath": "22", "remoteActivityLogDir": "23", "errorCount": 24, "maxErrorSeverity": 0,
-    "restoreFromDate": 25, "selectedKeys": ["/a", "/b c"], "restoreOption": "27", "restoreDestination": "28"})")))
+    "restoreFromDate": 25, "selectedKeys": ["/a", "/b c"], "restoreOption": "27", "restoreDestination": "28"})")
                             .value();
   auto activity = Activity::fromJSON(document);
   ASSERT_TRUE(activities_.insertActivity(activity));

@@ -41,7 +41,7 @@ TEST_F(NetworkVolumesTest, KeepsRecordsAndPasswords) {
   EXPECT_TRUE(volumes_.allExisting()->empty());
   ASSERT_TRUE(volumes_.save({.uncPath = "//nas/photos", .username = "home\\me", .password = "secret"}));
   const std::string text(textOf(contentsOfFile(directory_ + "/__nas_photos").value()));
-  EXPECT_EQ(json::parse(bytesOf(text)).value(),
+  EXPECT_EQ(json::parse(text).value(),
             Json({{"protocol", "smb"}, {"uncPath", "//nas/photos"}, {"username", "home\\me"}, {"hasPassword", true}}));
   EXPECT_EQ(passwordOf("//nas/photos"), "secret");
 
