@@ -45,6 +45,12 @@ Result<KivAgentConfig> KivAgentConfig::fromJSON(const Json& json, const LocalKey
     config.appPassword = TRY(cryptor.decrypt(*text));
   if (const auto text = document::read<std::string>(json, kDerivedAppPassword))
     config.derivedAppPassword = TRY(storedKey(*text, cryptor));
+  // Without a whole key, the agent makes a new one at its start.
+  if (config.derivedAppPassword && config.derivedAppPassword->size() != 64) config.derivedAppPassword.reset();
+  if (config.usingAdminKey && !config.derivedAppPassword) {
+    config.usingAdminKey = false;
+    config.appPassword.reset();
+  }
   return config;
 }
 
