@@ -34,9 +34,14 @@ Result<KivAgentAPI> KivAgentAPI::create(std::string clientUUID, std::string_view
   auto authenticator = TRY(logged("KivAgentAPI: error creating APIAuthenticator",
                                   constants.clientAPIAuthenticatorForAppPassword(appPassword)));
   KivAgentAPI api(std::move(clientUUID), constants, std::move(authenticator));
-  const bool isPasswordKnown = appPassword.empty() || appPassword == settings::kDefaultAppPassword;
-  api.keyIsSecret_ = !isPasswordKnown || (!appPassword.empty() && constants.readClientKey());
+  api.usesKeyFile_ = appPassword == settings::kDefaultAppPassword;
+  api.passwordIsSecret_ = !appPassword.empty() && !api.usesKeyFile_;
   return api;
+}
+
+APIAuthenticator KivAgentAPI::authenticator() const {
+  const auto key = usesKeyFile_ ? constants_.readClientKey() : std::nullopt;
+  return key ? APIAuthenticator::withDerivedAppPassword(*key).value_or(apiAuthenticator_) : apiAuthenticator_;
 }
 
 Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_view method,
@@ -45,7 +50,8 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   if (!uri.starts_with('/') || !std::ranges::all_of(uri, isURLCharacter))
     return logged<Bytes>("KivAgentAPI", fail(errorDomain, -1, "invalid URL " + url));
 
-  const Bytes encrypted = method == "GET" ? Bytes() : apiAuthenticator_.encrypt(bytesOf(body));
+  const APIAuthenticator authenticator = this->authenticator();
+  const Bytes encrypted = method == "GET" ? Bytes() : authenticator.encrypt(bytesOf(body));
   const std::string date = std::to_string(wholeSecondsSince1970(now()));
   WriteBuffer reply;
   HTTPTransactionImpl transaction(url, std::string(method), reply);
@@ -53,7 +59,7 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   transaction.setRequestHeader(clientUUID_, apiheader::kClientUUID);
   transaction.setRequestHeader(date, apiheader::kDateSeconds);
   transaction.setRequestHeader(std::string(settings::kApiSharedSecret), apiheader::kSharedSecret);
-  transaction.setRequestHeader(apiAuthenticator_.base64HMAC(date, encrypted), apiheader::kHMAC);
+  transaction.setRequestHeader(authenticator.base64HMAC(date, encrypted), apiheader::kHMAC);
   const auto sent =
       logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, kTimeout));
   if (!sent && sent.error().isErrorWithDomain(kURLErrorDomain, -1004))
@@ -65,9 +71,9 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
     return logged<Bytes>("KivAgent: got error response", fail(errorFromResponse(reply.bytes())));
   const auto replyDate = transaction.responseHeaderForKey(apiheader::kDateSeconds);
   const auto replyHMAC = transaction.responseHeaderForKey(apiheader::kHMAC);
-  if (!replyDate || !replyHMAC || !apiAuthenticator_.isValidHMAC(*replyHMAC, *replyDate, reply.bytes()))
+  if (!replyDate || !replyHMAC || !authenticator.isValidHMAC(*replyHMAC, *replyDate, reply.bytes()))
     return logged<Bytes>("KivAgentAPI", fail(errorDomain, -1, "HMAC of agent response doesn't match expected"));
-  return logged("error decrypting response", apiAuthenticator_.decrypt(reply.bytes()));
+  return logged("error decrypting response", authenticator.decrypt(reply.bytes()));
 }
 
 Result<Bytes> KivAgentAPI::execute(const APICall& call) const {
@@ -91,7 +97,7 @@ Error KivAgentAPI::errorFromResponse(ByteView body) const {
 }
 
 Result<> KivAgentAPI::requireSecretKey() const {
-  if (keyIsSecret_) return {};
+  if (passwordIsSecret_ || (usesKeyFile_ && constants_.readClientKey())) return {};
   return fail(errorDomain, -46, "No app password given, and the administrators' key file can't be read");
 }
 
@@ -101,7 +107,8 @@ Result<> KivAgentAPI::setAppPassword(const std::string& newPassword) {
   // Without a password the agent's key is the one in the file.
   auto client = TRY(create(clientUUID_, newPassword.empty() ? settings::kDefaultAppPassword : newPassword, constants_));
   apiAuthenticator_ = std::move(client.apiAuthenticator_);
-  keyIsSecret_ = client.keyIsSecret_;
+  usesKeyFile_ = client.usesKeyFile_;
+  passwordIsSecret_ = client.passwordIsSecret_;
   return {};
 }
 

@@ -25,7 +25,8 @@ class KivAgentAPI final {
  public:
   static constexpr std::string_view errorDomain = "KivServerAPIErrorDomain";
 
-  // Derives the key, which takes a tenth of a second unless it is read from the administrators' key file.
+  // Derives the key, which takes a tenth of a second unless it is read from the administrators' key file. That file is
+  // read again for every request: an agent that starts for the first time writes it.
   static Result<KivAgentAPI> create(std::string clientUUID, std::string_view appPassword,
                                     const AgentAPIConstants& constants = {});
 
@@ -61,12 +62,14 @@ class KivAgentAPI final {
  private:
   KivAgentAPI(std::string clientUUID, const AgentAPIConstants& constants, APIAuthenticator authenticator)
       : clientUUID_(std::move(clientUUID)), constants_(constants), apiAuthenticator_(std::move(authenticator)) {}
+  APIAuthenticator authenticator() const;
   Error errorFromResponse(ByteView body) const;
 
   std::string clientUUID_;
   AgentAPIConstants constants_;
   APIAuthenticator apiAuthenticator_;
-  bool keyIsSecret_ = true;
+  bool usesKeyFile_ = false;  // the default app password: the file has the key, if there is one
+  bool passwordIsSecret_ = true;
   KivAgentAPIDelegate* delegate_ = nullptr;
   MainQueue* mainQueue_ = nullptr;
 };

@@ -140,6 +140,17 @@ TEST(KivAgentAPITest, SendsNoSecretsUnderAKeyThatEverybodyKnows) {
   EXPECT_TRUE(agent.calls.empty());
 }
 
+TEST(KivAgentAPITest, FindsTheKeyOfAnAgentThatStartsForTheFirstTime) {
+  TestAgent agent([](const APICall&) { return ""; });
+  const std::string path = agent.constants().clientKeyPath, later = path + ".later";
+  std::filesystem::rename(path, later);
+  const KivAgentAPI api = client(agent);
+  EXPECT_FALSE(api.requireSecretKey());
+  std::filesystem::rename(later, path);
+  EXPECT_TRUE(api.requireSecretKey());
+  EXPECT_TRUE(api.execute({Route::login}));
+}
+
 TEST(AgentAPIConstantsTest, ReadsTheAdministratorsKey) {
   const AgentAPIConstants constants{.clientKeyPath = kTestRoot.directory + "/key"};
   EXPECT_FALSE(constants.clientKeyExistsButIsUnreadable());
