@@ -219,6 +219,13 @@ class AgentTest(unittest.TestCase):
         self.assertIn(b"-12", self.agent.send("POST", "/api/v1/login", bytes(body),
                                               headers | {"X-Kiv-Shared-Secret": "0" * 64})[2])
 
+        def log_size():
+            return sum(path.stat().st_size for path in (self.directory / "root/Library/Logs").rglob("*.log"))
+        before = log_size()
+        for _ in range(50):
+            self.agent.send("POST", "/" + "x" * 7000, None, {"X-Kiv-Shared-Secret": SHARED_SECRET})
+        self.assertLess(log_size() - before, 5000)
+
         with self.agent.push(DEADLINE) as channel:
             self.agent.post("/api/v1/settings/setAppPassword", newPassword="another")
             list(channel)

@@ -308,7 +308,7 @@ Result<APICall> APICall::fromRequest(std::string_view method, std::string_view t
       break;
     }
   }
-  if (!info) return fail(errorDomain, -1, fmt::format("unknown request: {} {}", method, path));
+  if (!info) return fail(errorDomain, -1, fmt::format("unknown request: {:.10} {:.100}", method, path));
 
   APICall call{.route = info->route};
   if (method == "GET") {

@@ -1,8 +1,10 @@
 #include "kivagent/api/LoopbackServer.h"
 
+#include <algorithm>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/post.hpp>
 
+#include "core/base/Date.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -11,6 +13,9 @@ namespace asio = boost::asio;
 using asio::ip::tcp;
 
 namespace {
+
+constexpr size_t kStrangerLimit = 50;
+constexpr uint64_t kStrangersBodyLimit = 64 << 20;
 
 void logException(const std::exception_ptr& exception) {
   if (!exception) return;
@@ -35,9 +40,11 @@ void LoopbackServer::cutOff() {
 void LoopbackServer::start(int32_t port, Serve serve) {
   serve_ = std::move(serve);
   port_ = port;
-  if (const auto listening = listen(port); !listening) {
-    LOG_ERROR("{}; trying again until it succeeds", listening.error());
-    std::fprintf(stderr, "%s; trying again until it succeeds\n", listening.error().description().c_str());
+  auto ready = takePort();
+  if (ready && port == 0) ready = listen();  // nobody can have used it before
+  if (!ready) {
+    LOG_ERROR("{}; trying again until it succeeds", ready.error());
+    std::fprintf(stderr, "%s; trying again until it succeeds\n", ready.error().description().c_str());
   }
   asio::co_spawn(context_, acceptConnections(), logException);
   thread_ = std::jthread([this] {
@@ -53,46 +60,119 @@ bool LoopbackServer::stop(std::chrono::nanoseconds limit, std::function<void()> 
     boost::system::error_code ignored;
     acceptor_.close(ignored);
     pause_.cancel();
+    logPause_.cancel();
+    while (!strangers_.empty()) closeStranger(strangers_.begin());
     endConnections();
   });
   return end_.wait_for(limit) == std::future_status::ready;
 }
 
-Result<> LoopbackServer::listen(int32_t port) {
-  const tcp::endpoint endpoint(asio::ip::address_v4::loopback(), static_cast<uint16_t>(port));
+// --- The port ---
+
+// Until listen(), nobody can connect, and nobody else can listen there.
+Result<> LoopbackServer::takePort() {
+  const tcp::endpoint endpoint(asio::ip::address_v4::loopback(), static_cast<uint16_t>(port_));
   boost::system::error_code error;
   acceptor_.open(endpoint.protocol(), error);
   // What is left of the connections of an agent that was killed doesn't hold the port.
   if (!error) acceptor_.set_option(tcp::acceptor::reuse_address(true), error);
   if (!error) acceptor_.bind(endpoint, error);
+  // With it, others could take the port, too, as long as nobody listens.
+  if (!error) acceptor_.set_option(tcp::acceptor::reuse_address(false), error);
+  return closedOn(error);
+}
+
+Result<> LoopbackServer::listen() {
+  boost::system::error_code error;
+  acceptor_.set_option(tcp::acceptor::reuse_address(true), error);
   if (!error) acceptor_.listen(tcp::acceptor::max_listen_connections, error);
-  if (error) {
-    boost::system::error_code ignored;
-    acceptor_.close(ignored);
-    return fail(posixError(error.value(), fmt::format("could not listen on port {}", port)));
-  }
-  if (port == 0) port_ = acceptor_.local_endpoint().port();
+  TRY(closedOn(error));
+  listeningSince_ = std::chrono::steady_clock::now() - now().time_since_epoch() % std::chrono::seconds(1);
+  if (port_ == 0) port_ = acceptor_.local_endpoint().port();
   return {};
 }
 
+Result<> LoopbackServer::closedOn(const boost::system::error_code& error) {
+  if (!error) return {};
+  boost::system::error_code ignored;
+  acceptor_.close(ignored);
+  return fail(posixError(error.value(), fmt::format("could not listen on port {}", port_)));
+}
+
+int64_t LoopbackServer::listeningSince() const {
+  const auto since = listeningSince_.load();
+  if (since == since.max()) return INT64_MAX;
+  // The two clocks don't run quite alike: to the nearest second.
+  return wholeSecondsSince1970(now() - (std::chrono::steady_clock::now() - since) + std::chrono::milliseconds(500));
+}
+
+asio::awaitable<void> LoopbackServer::waitFor(std::chrono::nanoseconds time) {
+  pause_.expires_after(time);
+  co_await pause_.async_wait(kResult);
+}
+
 asio::awaitable<void> LoopbackServer::acceptConnections() {
-  while (!isStopping_) {
-    if (!acceptor_.is_open()) {
-      pause_.expires_after(std::chrono::seconds(2));
-      co_await pause_.async_wait(kResult);
-      if (!isStopping_ && listen(port_)) LOG_INFO("listening on port {}", port_);
+  constexpr std::chrono::nanoseconds kSecond = std::chrono::seconds(1);
+  while (!isStopping_ && listeningSince() == INT64_MAX) {
+    if (!acceptor_.is_open() && !takePort()) {
+      co_await waitFor(2 * kSecond);
       continue;
     }
+    // Requests are dated by the second. From the next one on, they can't have been signed for somebody else.
+    co_await waitFor(kSecond - now().time_since_epoch() % kSecond);
+    if (!isStopping_ && listen()) LOG_INFO("listening on port {}", port_);
+  }
+  while (!isStopping_) {
     auto [error, socket] = co_await acceptor_.async_accept(kResult);
     if (!error) {
       asio::co_spawn(context_, serve_(std::move(socket)), logException);
     } else if (!isStopping_) {
       // Out of descriptors, most likely: it would fail at once again.
       LOG_WARN("could not accept a connection: {}", error.message());
-      pause_.expires_after(std::chrono::milliseconds(100));
-      co_await pause_.async_wait(kResult);
+      co_await waitFor(kSecond / 10);
     }
   }
+}
+
+// --- Strangers ---
+
+LoopbackServer::Stranger::Stranger(LoopbackServer& server, boost::beast::tcp_stream& stream)
+    : server_(server), stream_(stream) {
+  auto& strangers = server.strangers_;
+  if (strangers.size() >= kStrangerLimit) server.closeStranger(strangers.begin());
+  strangers.push_back(this);
+}
+
+LoopbackServer::Stranger::~Stranger() {
+  std::erase(server_.strangers_, this);
+}
+
+void LoopbackServer::Stranger::willSend(uint64_t bodyLength) {
+  auto& strangers = server_.strangers_;
+  uint64_t sum = bodyLength;
+  for (const Stranger* stranger : strangers) sum += stranger->bodyLength_;
+  while (sum > kStrangersBodyLimit) {
+    const auto longest = std::ranges::max_element(strangers, {}, &Stranger::bodyLength_);
+    sum -= (*longest)->bodyLength_;
+    server_.closeStranger(longest);
+  }
+  bodyLength_ = bodyLength;
+}
+
+void LoopbackServer::Stranger::wasRefused(const Error& error) {
+  LoopbackServer& server = server_;
+  if (server.refusedCount_++ > 0 || server.isStopping_) return;
+  server.logPause_.expires_after(std::chrono::minutes(1));
+  server.logPause_.async_wait([&server, error](auto) {
+    LOG_WARN("refused within a minute on port {}: {}, the first with: {}", server.port_,
+             std::exchange(server.refusedCount_, 0), error);
+  });
+}
+
+// Its connection ends when the thread comes to it.
+void LoopbackServer::closeStranger(std::vector<Stranger*>::iterator stranger) {
+  (*stranger)->stream_.close();
+  strangers_.erase(stranger);
 }
 
 }  // namespace kiv

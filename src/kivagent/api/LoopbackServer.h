@@ -1,15 +1,18 @@
 #pragma once
 
+#include <atomic>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/tcp_stream.hpp>
 #include <chrono>
 #include <functional>
 #include <future>
 #include <thread>
+#include <vector>
 
 #include "core/base/Result.h"
 
@@ -20,18 +23,45 @@ inline constexpr auto kResult = boost::asio::as_tuple(boost::asio::use_awaitable
 
 // Accepts connections on 127.0.0.1 and carries them, all on one thread of its own. A port that is taken is tried again
 // every few seconds.
+//
+// Every user of the computer can connect. So a connection is a stranger's until it has proved that it knows the key,
+// and strangers get little: a few descriptors, and some memory for all of them together.
 class LoopbackServer final {
  public:
+  // Each connection has one, from its beginning to its proof. On the server's thread.
+  class Stranger {
+   public:
+    // The oldest stranger gives way when there are too many.
+    Stranger(LoopbackServer& server, boost::beast::tcp_stream& stream);
+    ~Stranger();
+    Stranger(const Stranger&) = delete;
+    Stranger& operator=(const Stranger&) = delete;
+
+    // Before it is read. When all bodies together become too long, those of others give way, the longest first.
+    void willSend(uint64_t bodyLength);
+    // For the log, which gets one line a minute.
+    void wasRefused(const Error& error);
+
+   private:
+    friend LoopbackServer;
+    LoopbackServer& server_;
+    boost::beast::tcp_stream& stream_;
+    uint64_t bodyLength_ = 0;
+  };
+
   using Socket = boost::asio::ip::tcp::socket;
   using Serve = std::function<boost::asio::awaitable<void>(Socket)>;
 
-  LoopbackServer() : acceptor_(context_), pause_(context_) {}
+  LoopbackServer() : acceptor_(context_), pause_(context_), logPause_(context_) {}
   ~LoopbackServer();
 
   void start(int32_t port, Serve serve);  // once. Port 0: any that is free
   int32_t port() const { return port_; }
-  // Accepts no more, and waits for the end of all connections, which the function can hasten. Answers whether all have
-  // ended.
+  // In whole seconds since 1970, by the clock of now. What a client signed earlier was meant for whoever had the port
+  // then, and may have been collected there. Any thread.
+  int64_t listeningSince() const;
+  // Accepts no more, and waits for the end of all connections. Those of strangers it closes, others the function can
+  // hasten. Answers whether all have ended.
   bool stop(std::chrono::nanoseconds limit, std::function<void()> endConnections);
 
   void cutOff();  // ends at once, with all connections that are still there
@@ -40,16 +70,25 @@ class LoopbackServer final {
   bool isStopping() const { return isStopping_; }  // asked on the server's thread, where the functions run too
 
  private:
-  Result<> listen(int32_t port);
+  Result<> takePort();
+  Result<> listen();
+  Result<> closedOn(const boost::system::error_code& error);  // hands it on
+  boost::asio::awaitable<void> waitFor(std::chrono::nanoseconds time);
   boost::asio::awaitable<void> acceptConnections();
+  void closeStranger(std::vector<Stranger*>::iterator stranger);
 
+  // The oldest first. On the server's thread. Before the context, whose end is that of the last connections.
+  std::vector<Stranger*> strangers_;
   boost::asio::io_context context_{1};
   // On the server's thread:
   boost::asio::ip::tcp::acceptor acceptor_;
-  boost::asio::steady_timer pause_;
+  boost::asio::steady_timer pause_, logPause_;
+  size_t refusedCount_ = 0;  // since the last line in the log
   bool isStopping_ = false;
 
   int32_t port_ = 0;
+  // The beginning of the second in which it began to listen.
+  std::atomic<std::chrono::steady_clock::time_point> listeningSince_ = std::chrono::steady_clock::time_point::max();
   Serve serve_;
   std::promise<void> ended_;
   const std::future<void> end_ = ended_.get_future();

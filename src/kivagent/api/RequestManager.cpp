@@ -24,6 +24,10 @@ Bytes copyOf(std::string_view text) {
   return {text.begin(), text.end()};
 }
 
+std::unexpected<Error> authenticationFailed() {
+  return fail(APICall::errorDomain, -46, "Authentication failed");
+}
+
 }  // namespace
 
 RequestManager::~RequestManager() {
@@ -32,9 +36,7 @@ RequestManager::~RequestManager() {
 }
 
 bool RequestManager::stop(std::chrono::nanoseconds limit) {
-  return server_.stop(limit, [this] {
-    for (auto* stream : idle_) stream->close();
-  });
+  return server_.stop(limit, [] {});
 }
 
 asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
@@ -45,24 +47,33 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   http::request_parser<Body> parser;
   parser.body_limit(kBodyLimit);
   stream.expires_after(kReadLimit);
-  idle_.insert(&stream);
-  const auto [readError, _] = co_await http::async_read(stream, buffer, parser, kResult);
-  idle_.erase(&stream);
+  std::optional<LoopbackServer::Stranger> stranger(std::in_place, server_, stream);
+  auto [readError, _] = co_await http::async_read_header(stream, buffer, parser, kResult);
+  Result<> checked;
+  if (!readError) checked = checkHeaders(parser.get());
+  if (!readError && checked) {
+    stranger->willSend(parser.content_length().value_or(kBodyLimit));
+    std::tie(readError, _) = co_await http::async_read(stream, buffer, parser, kResult);
+  }
+  if (readError == http::error::body_limit)
+    checked = fail(APICall::errorDomain, -1, "the request is too long");
+  else if (readError)
+    co_return;
 
   Response response;
-  if (readError == http::error::body_limit) {
-    const Error error(APICall::errorDomain, -1, "the request is too long");
-    response.result(http::status::internal_server_error);
-    response.body() = copyOf(json::write(error.toJSON()));
-  } else if (readError) {
-    co_return;
-  } else {
+  const auto authenticator = checked ? verify(parser.get()) : fail(checked.error());
+  if (authenticator) {
+    if (!stream.socket().is_open()) co_return;  // it had to give way
+    stranger.reset();
     asio::steady_timer answered(server_.context(), asio::steady_timer::time_point::max());
     const std::jthread thread([&] {
-      response = respond(parser.get());
+      response = respond(parser.get(), **authenticator);
       asio::post(server_.context(), [&] { answered.cancel(); });  // runs when the wait below has begun
     });
     co_await answered.async_wait(kResult);
+  } else {
+    stranger->wasRefused(authenticator.error());
+    response = failure(authenticator.error());
   }
   response.keep_alive(false);
   response.prepare_payload();
@@ -79,8 +90,27 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   }
 }
 
-RequestManager::Response RequestManager::respond(const Request& request) {
-  std::shared_ptr<const APIAuthenticator> authenticator;
+Result<> RequestManager::checkHeaders(const Request& request) const {
+  const std::string_view sharedSecret = request[apiheader::kSharedSecret];
+  if (!equalInConstantTime(bytesOf(sharedSecret), bytesOf(settings::kApiSharedSecret)))
+    return fail(APICall::errorDomain, -12, "Access denied");
+  if (!areFreshHeaders(request, server_.listeningSince())) return authenticationFailed();
+  return {};
+}
+
+Result<std::shared_ptr<const APIAuthenticator>> RequestManager::verify(const Request& request) {
+  auto authenticator = TRY(host_.apiAuthenticator());
+  if (!areSignedHeaders(request, *authenticator, request.body())) return authenticationFailed();
+  return authenticator;
+}
+
+RequestManager::Response RequestManager::failure(const Error& error) {
+  Response response(http::status::internal_server_error, 11);
+  response.body() = copyOf(json::write(error.toJSON()));
+  return response;
+}
+
+RequestManager::Response RequestManager::respond(const Request& request, const APIAuthenticator& authenticator) {
   Result<Bytes> body;
   try {
     body = answer(request, authenticator);
@@ -88,31 +118,22 @@ RequestManager::Response RequestManager::respond(const Request& request) {
     body = fail(APICall::errorDomain, -1, fmt::format("internal error: {}", e.what()));
   }
 
-  Response response;
-  if (body) {
-    const std::string date = std::to_string(wholeSecondsSince1970(now()));
-    response.body() = authenticator->encrypt(*body);
-    response.set(apiheader::kDateSeconds, date);
-    response.set(apiheader::kHMAC, authenticator->base64HMAC(date, response.body()));
-  } else {
+  if (!body) {
     const std::string_view target = request.target();
-    LOG_INFO("{} {} failed: {}", std::string_view(request.method_string()), target.substr(0, target.find('?')),
+    LOG_INFO("{} {:.100} failed: {}", std::string_view(request.method_string()), target.substr(0, target.find('?')),
              body.error());
-    response.result(http::status::internal_server_error);
-    response.body() = copyOf(json::write(body.error().toJSON()));
+    return failure(body.error());
   }
+  Response response;
+  const std::string date = std::to_string(wholeSecondsSince1970(now()));
+  response.body() = authenticator.encrypt(*body);
+  response.set(apiheader::kDateSeconds, date);
+  response.set(apiheader::kHMAC, authenticator.base64HMAC(date, response.body()));
   return response;
 }
 
-Result<Bytes> RequestManager::answer(const Request& request, std::shared_ptr<const APIAuthenticator>& authenticator) {
-  const std::string_view sharedSecret = request[apiheader::kSharedSecret];
-  if (!equalInConstantTime(bytesOf(sharedSecret), bytesOf(settings::kApiSharedSecret)))
-    return fail(APICall::errorDomain, -12, "Access denied");
-  authenticator = TRY(host_.apiAuthenticator());
-  if (!areSignedHeaders(request, *authenticator, request.body()))
-    return fail(APICall::errorDomain, -46, "Authentication failed");
-
-  const Bytes body = request.body().empty() ? Bytes() : TRY(authenticator->decrypt(request.body()));
+Result<Bytes> RequestManager::answer(const Request& request, const APIAuthenticator& authenticator) {
+  const Bytes body = request.body().empty() ? Bytes() : TRY(authenticator.decrypt(request.body()));
   const APICall call = TRY(APICall::fromRequest(request.method_string(), request.target(), body));
   const Json reply = TRY(host_.answer(call));
   switch (routeInfo(call.route).reply) {

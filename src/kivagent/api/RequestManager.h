@@ -1,9 +1,7 @@
 #pragma once
 
-#include <boost/beast/core/tcp_stream.hpp>
 #include <boost/beast/http/message.hpp>
 #include <boost/beast/http/vector_body.hpp>
-#include <set>
 
 #include "kivagent/api/APIHost.h"
 #include "kivagent/api/LoopbackServer.h"
@@ -23,6 +21,7 @@ class RequestManager final {
     server_.start(port, [this](LoopbackServer::Socket socket) { return serve(std::move(socket)); });
   }
   int32_t port() const { return server_.port(); }
+  int64_t listeningSince() const { return server_.listeningSince(); }
 
   // Takes no more requests, and gives those that run time to end. Answers whether they have. If not, the program can
   // only leave as it is: they still use the host.
@@ -34,13 +33,16 @@ class RequestManager final {
   using Response = boost::beast::http::response<Body>;
 
   boost::asio::awaitable<void> serve(LoopbackServer::Socket socket);
-  Response respond(const Request& request);
-  // Sets the authenticator that verified the request, which the answer is signed with: the request may change the key.
-  Result<Bytes> answer(const Request& request, std::shared_ptr<const APIAuthenticator>& authenticator);
+  // Before the body is read.
+  Result<> checkHeaders(const Request& request) const;
+  // The answer is signed with the key that verified the request, which may change it.
+  Result<std::shared_ptr<const APIAuthenticator>> verify(const Request& request);
+  static Response failure(const Error& error);
+  Response respond(const Request& request, const APIAuthenticator& authenticator);
+  Result<Bytes> answer(const Request& request, const APIAuthenticator& authenticator);
 
   APIHost& host_;
-  std::set<boost::beast::tcp_stream*> idle_;  // no complete request yet. On the server's thread
-  LoopbackServer server_;                     // last: its connections use the others
+  LoopbackServer server_;  // last: its connections use the host
 };
 
 }  // namespace kiv

@@ -58,7 +58,7 @@ TEST_F(RequestManagerTest, refuses_what_is_not_signed) {
       {"no signature", changed([](auto& r) { r.erase(apiheader::kHMAC); }), -46},
       {"no date", changed([](auto& r) { r.erase(apiheader::kDateSeconds); }), -46},
       {"a date that is none", changed([](auto& r) { r.set(apiheader::kDateSeconds, "now"); }), -46},
-      {"an old request", dated(-310), -46},
+      {"one signed before the agent had the port", dated(-10), -46},
       {"one from the future", dated(310), -46},
       {"another body", changed([](auto& r) { r.body().back() ^= 1; }), -46},
       {"no body", changed([](auto& r) { r.body().clear(); }), -46},
@@ -99,6 +99,47 @@ TEST_F(RequestManagerTest, limits_bodies_before_it_looks_at_them) {
   EXPECT_EQ(TestClient::errorOf(client.send(endless)).description(), "the request is too long");
 }
 
+TEST_F(RequestManagerTest, strangers_get_little) {
+  boost::asio::io_context context;
+  const auto isClosed = [](auto& socket) {
+    boost::system::error_code error;
+    char byte = 0;
+    socket.non_blocking(true);
+    socket.read_some(boost::asio::buffer(&byte, 1), error);
+    return error != boost::asio::error::would_block;
+  };
+  std::vector<boost::asio::ip::tcp::socket> strangers;
+  const auto closedCount = [&] { return std::ranges::count_if(strangers, isClosed); };
+
+  for (int i = 0; i < 60; ++i) strangers.push_back(TestClient::connect(context, client.port));
+  EXPECT_TRUE(client.call("POST", "/api/v1/login"));
+  EXPECT_EQ(closedCount(), 11);  // one more for the client
+  EXPECT_TRUE(isClosed(strangers.front()));
+
+  // All but the key is known to everybody.
+  strangers.clear();
+  auto request = TestClient{client.port, TestHost::keyOf(2)}.request("POST", "/api/v1/login", "{}");
+  request.content_length(30 << 20);
+  for (int i = 0; i < 5; ++i) {
+    strangers.push_back(TestClient::connect(context, client.port));
+    boost::beast::http::request_serializer<boost::beast::http::string_body> serializer(request);
+    boost::beast::http::write_header(strangers.back(), serializer);
+    EXPECT_TRUE(client.call("POST", "/api/v1/login"));
+  }
+  while (closedCount() < 3) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(closedCount(), 3);
+
+  // What can't be good is refused before its body has come.
+  request.set(apiheader::kSharedSecret, "x");
+  boost::beast::http::request_serializer<boost::beast::http::string_body> serializer(request);
+  auto socket = TestClient::connect(context, client.port);
+  boost::beast::http::write_header(socket, serializer);
+  boost::beast::flat_buffer buffer;
+  TestClient::Response response;
+  boost::beast::http::read(socket, buffer, response);
+  EXPECT_EQ(TestClient::errorOf(response).code(), -12);
+}
+
 TEST_F(RequestManagerTest, waiting_requests_hold_up_nobody) {
   std::promise<void> end;
   host.handler = [&, ended = end.get_future().share()](const APICall& call) {
@@ -127,7 +168,8 @@ TEST(RequestManager, waits_for_a_port_that_is_taken) {
   RequestManager second(host);
   const TestClient client{first->port()};
   second.start(client.port);
-  EXPECT_TRUE(client.call("POST", "/api/v1/login"));
+  const auto collected = client.request("POST", "/api/v1/login", "{}");
+  EXPECT_EQ(client.send(collected).result_int(), 200);
   first.reset();
   const auto end = std::chrono::steady_clock::now() + 10s;
   bool answered = false;
@@ -137,6 +179,7 @@ TEST(RequestManager, waits_for_a_port_that_is_taken) {
       std::this_thread::sleep_for(50ms);
     }
   EXPECT_TRUE(answered);
+  EXPECT_EQ(TestClient::errorOf(client.send(collected)).code(), -46);  // it was meant for the first
 }
 
 }  // namespace

@@ -72,8 +72,8 @@ WebSocketManager::~WebSocketManager() {
   stop();
 }
 
-void WebSocketManager::start(int32_t port, APIHost& host) {
-  server_.start(port, [this, &host](LoopbackServer::Socket socket) { return serve(std::move(socket), host); });
+void WebSocketManager::start(int32_t port, APIHost& host, const RequestManager& requests) {
+  server_.start(port, [&, this](LoopbackServer::Socket socket) { return serve(std::move(socket), host, requests); });
 }
 
 void WebSocketManager::stop() {
@@ -99,17 +99,21 @@ void WebSocketManager::push(std::string_view command, Json message) {
   });
 }
 
-asio::awaitable<void> WebSocketManager::serve(LoopbackServer::Socket socket, APIHost& host) {
+asio::awaitable<void> WebSocketManager::serve(LoopbackServer::Socket socket, APIHost& host,
+                                              const RequestManager& requests) {
   if (server_.isStopping()) co_return;
   beast::tcp_stream stream(std::move(socket));
   beast::flat_buffer buffer;
   http::request<http::empty_body> request;
   stream.expires_after(kHandshakeLimit);
+  std::optional<LoopbackServer::Stranger> stranger(std::in_place, server_, stream);
   if (const auto [error, _] = co_await http::async_read(stream, buffer, request, kResult); error) co_return;
 
   const auto authenticator = host.apiAuthenticator();
-  if (!authenticator) LOG_ERROR("no key for the push channel: {}", authenticator.error());
-  if (!authenticator || !areSignedHeaders(request, **authenticator)) {
+  if (!authenticator || !areFreshHeaders(request, std::max(server_.listeningSince(), requests.listeningSince())) ||
+      !areSignedHeaders(request, **authenticator)) {
+    stranger->wasRefused(authenticator ? Error(APICall::errorDomain, -46, "Authentication failed")
+                                       : authenticator.error());
     http::response<http::empty_body> refusal(http::status::forbidden, request.version());
     refusal.keep_alive(false);
     refusal.prepare_payload();
@@ -117,6 +121,7 @@ asio::awaitable<void> WebSocketManager::serve(LoopbackServer::Socket socket, API
     co_return;
   }
 
+  stranger.reset();
   stream.expires_never();  // the channel has its own limits
   const auto client = std::make_shared<Client>(std::move(stream));
   client->socket.set_option(websocket::stream_base::timeout{

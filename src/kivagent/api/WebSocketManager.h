@@ -5,8 +5,7 @@
 #include <set>
 
 #include "kivagent/activity/KivServerDelegate.h"
-#include "kivagent/api/APIHost.h"
-#include "kivagent/api/LoopbackServer.h"
+#include "kivagent/api/RequestManager.h"
 
 namespace kiv {
 
@@ -19,7 +18,8 @@ class WebSocketManager final : public KivServerDelegate {
  public:
   ~WebSocketManager() override;
 
-  void start(int32_t port, APIHost& host);
+  // The signature of a handshake is also that of a GET request. So it counts only since the agent has both ports.
+  void start(int32_t port, APIHost& host, const RequestManager& requests);
   int32_t port() const { return server_.port(); }
   void stop();  // takes a second at most
 
@@ -32,7 +32,7 @@ class WebSocketManager final : public KivServerDelegate {
   class Client;
 
   void push(std::string_view command, Json message) override;
-  boost::asio::awaitable<void> serve(LoopbackServer::Socket socket, APIHost& host);
+  boost::asio::awaitable<void> serve(LoopbackServer::Socket socket, APIHost& host, const RequestManager& requests);
   void closeAll(const char* reason);
 
   std::atomic<size_t> clientCount_ = 0;

@@ -15,7 +15,10 @@ using namespace std::chrono_literals;
 namespace websocket = boost::beast::websocket;
 
 struct WebSocketManagerTest : testing::Test {
-  WebSocketManagerTest() { manager.start(0, host); }
+  WebSocketManagerTest() {
+    requests.start(0);
+    manager.start(0, host, requests);
+  }
 
   struct Channel {
     Channel(int32_t port, const APIAuthenticator& key, int64_t clockError = 0)
@@ -42,6 +45,7 @@ struct WebSocketManagerTest : testing::Test {
   }
 
   TestHost host;
+  RequestManager requests{host};
   WebSocketManager manager;
 };
 
@@ -60,13 +64,19 @@ TEST_F(WebSocketManagerTest, tells_all_clients_in_order) {
 }
 
 TEST_F(WebSocketManagerTest, refuses_strangers_and_old_handshakes) {
-  for (const auto& [key, clockError] : {std::pair(2, 0), std::pair(1, -310)}) {
+  for (const auto& [key, clockError] : {std::pair(2, 0), std::pair(1, -10)}) {
     Channel channel(manager.port(), *TestHost::keyOf(key), clockError);
     EXPECT_EQ(channel.error, websocket::error::upgrade_declined);
   }
   TestClient::Request plain(boost::beast::http::verb::get, "/", 11);
   EXPECT_EQ(TestClient{manager.port()}.send(plain).result_int(), 403);
   EXPECT_FALSE(manager.hasClients());
+
+  // Somebody else may have the other port, and collect signatures there.
+  RequestManager waiting(host);
+  WebSocketManager other;
+  other.start(0, host, waiting);
+  EXPECT_EQ(Channel(other.port(), *TestHost::keyOf(1)).error, websocket::error::upgrade_declined);
 }
 
 TEST_F(WebSocketManagerTest, says_why_it_closes) {

@@ -1,10 +1,12 @@
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <boost/asio/signal_set.hpp>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
@@ -37,6 +39,14 @@ Result<Descriptor> lockAgentFiles(const std::string& directory) {
   if (::flock(file.get(), LOCK_EX | LOCK_NB) != 0)
     return fail(KivServer::errorDomain, -1, "Another KivAgent already uses " + directory);
   return file;
+}
+
+// What one may have open at first is little for many workers and clients.
+void allowMoreOpenFiles() {
+  rlimit limit{};
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  if (::setrlimit(RLIMIT_NOFILE, &limit) != 0) LOG_WARN("failed to allow more open files: {}", ::strerror(errno));
 }
 
 // Ends the agent on the first signal, for which jobs get some time; on the second at once.
@@ -86,6 +96,7 @@ Result<> runAgent() {
   const Descriptor lock = TRY(lockAgentFiles(constants.applicationSupportDir));
   TRY(ZoLog::shared().initializeWithLogsDir(constants.agentLogsDir, kKivAgent,
                                             System::productVersion().value_or("unknown system")));
+  allowMoreOpenFiles();
   ProcessPriority::lowerCPUPriority();  // it goes on without; the log says so
 
   TRY(SFTPServerImpl::initializeLibrary());
@@ -101,8 +112,8 @@ Result<> runAgent() {
   const SignalHandler signals(*server, requests, pushes);
   queue.post([&] {
     server->finishInit();
+    pushes.start(constants.webSocketPort, handlers, requests);
     requests.start(constants.agentRequestPort);
-    pushes.start(constants.webSocketPort, handlers);
   });
   queue.run();
   return {};
