@@ -47,7 +47,9 @@ bool matchesTimespec(Date date, Timespec time) {
   const auto milliseconds = [](int64_t nanoseconds) { return (nanoseconds + 500'000) / 1'000'000; };
   const auto mine = timespecOf(date);
   const auto other = timespecOf(dateFromTimespec(time));  // clamped as the date was
-  return mine.seconds == other.seconds && milliseconds(mine.nanoseconds) == milliseconds(other.nanoseconds);
+  if (mine.seconds != other.seconds) return false;
+  if (other.nanoseconds % 1'000'000 != 0) return mine.nanoseconds / 1'000 == other.nanoseconds / 1'000;
+  return milliseconds(mine.nanoseconds) == milliseconds(other.nanoseconds);
 }
 
 }  // namespace kiv

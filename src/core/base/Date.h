@@ -24,7 +24,7 @@ struct Timespec {
 };
 Date dateFromTimespec(Timespec time);
 Timespec timespecOf(Date date);
-// Equal to the millisecond, which is what older records kept.
+// Equal to the microsecond. Older records kept milliseconds: where the time has no more, those count.
 bool matchesTimespec(Date date, Timespec time);
 
 }  // namespace kiv

@@ -23,9 +23,11 @@ TEST(Date, ConvertsEveryNumber) {
   EXPECT_EQ(textFromDate(Date::min(), "yyyy-MM-dd"), "1677-09-21");
 }
 
-TEST(Date, MatchesTimestampsToTheMillisecond) {
+TEST(Date, MatchesTimestampsAsExactlyAsTheyWereKept) {
   const auto date = dateFromSeconds(100.0012345);
   EXPECT_TRUE(matchesTimespec(date, {100, 1'234'500}));
+  EXPECT_TRUE(matchesTimespec(date, {100, 1'234'000}));
+  EXPECT_FALSE(matchesTimespec(date, {100, 1'235'000}));
   EXPECT_TRUE(matchesTimespec(date, {100, 1'000'000}));
   EXPECT_FALSE(matchesTimespec(date, {100, 2'000'000}));
   EXPECT_FALSE(matchesTimespec(date, {101, 1'234'500}));

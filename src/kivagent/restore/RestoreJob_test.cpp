@@ -93,7 +93,7 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
 TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   Node node = file("new");
   const auto root = [&] { return directory({{"item", node}}); };
-  const timespec times[] = {{}, {1'600'000'000, 123'111'111}};  // the same millisecond
+  const timespec times[] = {{}, {1'600'000'000, 123'456'789}};  // the same microsecond
   const auto setTime = [&] { ::utimensat(AT_FDCWD, at("item").c_str(), times, AT_SYMLINK_NOFOLLOW); };
 
   auto careful = request(root());
@@ -107,6 +107,11 @@ TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   EXPECT_EQ(restore(root()).countOfFiles, 0);
   EXPECT_EQ(read(at("item")), "old");
   EXPECT_THAT(log(), HasSubstr("existing file's modification date and size match"));
+
+  const timespec nearly[] = {{}, {1'600'000'000, 123'457'000}};
+  ::utimensat(AT_FDCWD, at("item").c_str(), nearly, 0);
+  EXPECT_EQ(restore(root()).countOfFiles, 1);
+  EXPECT_EQ(read(at("item")), "new");
 
   write("item", "other size");
   setTime();
