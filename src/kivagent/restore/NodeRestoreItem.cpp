@@ -16,6 +16,7 @@
 #include "core/io/FDOutputStream.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 #include "kivagent/restore/TreeRestoreItem.h"
+#include "platform/MountTable.h"
 
 namespace kiv {
 namespace {
@@ -202,7 +203,21 @@ class Writer {
     return fail(posixError(errno, "failed to replace " + path_));
   }
 
+  // What is mounted below a directory would be deleted with it.
+  Result<> checkNothingIsMountedInDirectory() {
+    std::error_code error;
+    const auto directory =
+        std::filesystem::canonical(fmt::format("/proc/self/fd/{}/{}", directory_.descriptor(), name_), error);
+    if (error) return fail(posixError(error.value(), "failed to look at " + path_));
+    for (const MountedFileSystem& mounted : TRY(readMountTable()))
+      if (mounted.mountPoint.starts_with(slashed(directory.string())))
+        return fail(RestorePass::errorDomain, -1,
+                    fmt::format("Not replacing the directory with a file: {} is mounted in it", mounted.mountPoint));
+    return {};
+  }
+
   Result<> replaceDirectory(TemporaryName& temporary) {
+    TRY(checkNothingIsMountedInDirectory());
     log(fmt::format("Deleting existing directory {} so we can replace it with a file", path_));
     const int directory = directory_.descriptor();
     std::string aside = temporary.text();

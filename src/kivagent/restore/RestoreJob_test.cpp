@@ -3,7 +3,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <linux/fs.h>
+#include <sched.h>
 #include <sys/ioctl.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/xattr.h>
 
@@ -146,6 +148,19 @@ TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   through.destinationParams["path"] = at("item");
   EXPECT_EQ(restore(through).errorCount, 0) << log();
   EXPECT_EQ(read(at("../elsewhere/new")), "new");
+}
+
+TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
+  write("item/a disk/other", "other");
+  const std::string disk = at("item/a disk");
+  if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      ::mount("none", disk.c_str(), "tmpfs", 0, nullptr) != 0)
+    GTEST_SKIP() << "no right to mount";
+  write("item/a disk/file", "mounted");
+  EXPECT_EQ(restore(directory({{"item", file("new")}})).errorCount, 1);
+  EXPECT_THAT(log(), HasSubstr(disk + " is mounted in it"));
+  EXPECT_EQ(read(disk + "/file"), "mounted");
+  EXPECT_EQ(::umount(disk.c_str()), 0);
 }
 
 TEST_F(RestoreJobTest, KeepsExistingAttributesUntilItHasTheSavedOnes) {
