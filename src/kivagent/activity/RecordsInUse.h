@@ -6,6 +6,8 @@
 #include <string>
 #include <tuple>
 
+#include "core/base/Date.h"
+
 namespace kiv {
 
 // The backup records that restores are reading. Who would delete one, or its backup set, asks first. The agent has one
@@ -31,6 +33,9 @@ class RecordsInUse final {
     RecordsInUse& records_;
     std::multiset<Key>::iterator entry_;
   };
+
+  // No restore that began earlier goes on.
+  const Date createdDate = now();
 
   bool contains(const Key& key) const {
     const std::lock_guard lock(mutex_);

@@ -15,6 +15,7 @@
 #include "core/crypto/Random.h"
 #include "core/io/FDOutputStream.h"
 #include "kivagent/restore/RestoreItemWorker.h"
+#include "kivagent/restore/TemporaryName.h"
 #include "kivagent/restore/TreeRestoreItem.h"
 #include "platform/MountTable.h"
 
@@ -23,27 +24,6 @@ namespace {
 
 constexpr uint64_t kLeastCloned = 65'536;   // smaller files are not worth being remembered
 constexpr uint64_t kLargeBlob = 4'000'000;  // of which a worker does not keep the memory
-
-// A name beside the one that is wanted. What has it goes, unless it was moved.
-class TemporaryName {
- public:
-  explicit TemporaryName(int directory)
-      : directory_(directory), name_(std::string(kTemporaryPrefix) + stringWithRandomCharacters(12)) {}
-  ~TemporaryName() {
-    if (!wasMoved_) ::unlinkat(directory_, name_.c_str(), 0);
-  }
-  TemporaryName(const TemporaryName&) = delete;
-
-  const char* text() const { return name_.c_str(); }
-  bool moveTo(const char* name, unsigned flags) {
-    return wasMoved_ = ::renameat2(directory_, text(), directory_, name, flags) == 0;
-  }
-
- private:
-  const int directory_;
-  const std::string name_;
-  bool wasMoved_ = false;
-};
 
 bool isZero(ByteView bytes) {
   return bytes.empty() || (bytes[0] == 0 && std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0);
@@ -223,7 +203,7 @@ class Writer {
     std::string aside = temporary.text();
     if (!temporary.moveTo(name_, RENAME_EXCHANGE)) {
       if (errno != EINVAL) return fail(posixError(errno, "failed to replace directory " + path_));
-      aside = std::string(kTemporaryPrefix) + stringWithRandomCharacters(12);
+      aside = fmt::format("{}.{}", name_, stringWithRandomCharacters(6));  // to be found if this is interrupted
       if (::renameat(directory, name_, directory, aside.c_str()) != 0)
         return fail(posixError(errno, "failed to replace directory " + path_));
       if (!temporary.moveTo(name_, 0)) {
@@ -243,18 +223,23 @@ class Writer {
 
   // --- Using what was restored before ---
 
+  static Descriptor open(const RestoredFiles::File& restored) {
+    Descriptor file(::open(restored.path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    const auto status = FileStatus::ofDescriptor(file.get());
+    return status && restored.isStill(*status) ? std::move(file) : Descriptor();
+  }
+
   // Another name for a file. False when it must be written.
   bool link(const RestoredFiles::File& first) {
+    const Descriptor file = open(first);
+    if (!file) return false;
     const int directory = directory_.descriptor();
     TemporaryName temporary(directory);
-    if (::linkat(AT_FDCWD, first.path.c_str(), directory, temporary.text(), 0) != 0) {
-      LOG_WARN("failed to create hard link; restoring file contents of {}: {}", path_, ::strerrordesc_np(errno));
-      return false;
-    }
-    const auto file = open(temporary, O_RDONLY | O_NONBLOCK);
-    if (!file) return false;
-    const auto status = FileStatus::ofDescriptor(file->get());
-    return status && first.isStill(*status) && moveToPlace(temporary, file->get());
+    const std::string held = fmt::format("/proc/self/fd/{}", file.get());
+    if (::linkat(AT_FDCWD, held.c_str(), directory, temporary.text(), AT_SYMLINK_FOLLOW) == 0)
+      return moveToPlace(temporary, file.get()).has_value();
+    LOG_WARN("failed to create hard link; restoring file contents of {}: {}", path_, ::strerrordesc_np(errno));
+    return false;
   }
 
   bool clone(int file) {

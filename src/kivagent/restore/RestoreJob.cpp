@@ -26,19 +26,20 @@ RestoreJob::RestoreJob(RestoreRequest request, const RestoreServices& services, 
       restore_{.job = job_,
                .overwriteExistingFiles = request_.overwriteExistingFiles,
                .requestor = request_.requestor,
-               .isFromNetworkShare = request_.backupRecord.localPath.value_or("").starts_with("//")} {}
+               .isFromNetworkShare = request_.backupRecord.localPath.value_or("").starts_with("//"),
+               .agentStart = services_.recordsInUse.createdDate} {
+  const BackupRecord& record = request_.backupRecord;
+  recordInUse_.emplace(services_.recordsInUse, RecordsInUse::Key(request_.storageLocation.dbId.value_or(0),
+                                                                 record.backupPlanUUID, record.relativePath()));
+}
 
 void RestoreJob::run() {
   NoIdleSleep noIdleSleep;
   noIdleSleep.activate();
   job_.begin("Restore");
   writeHeader();
-  {
-    const RecordsInUse::Use use(services_.recordsInUse,
-                                {request_.storageLocation.dbId.value_or(0), request_.backupRecord.backupPlanUUID,
-                                 request_.backupRecord.relativePath()});
-    if (const auto restored = restore(); !restored) restore_.errorOccurred(restored.error());
-  }
+  if (const auto restored = restore(); !restored) restore_.errorOccurred(restored.error());
+  recordInUse_.reset();
   job_.log.writeLine("Kiv restore activity ended");
   if (request_.storageLocation.managed && slfs_) saveLog();
   job_.end();

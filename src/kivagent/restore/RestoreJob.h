@@ -68,7 +68,8 @@ class RestoreJob final : public ManagedJob {
 
   const RestoreRequest request_;
   const RestoreServices services_;
-  std::string destination_;  // a local path, once the share is mounted on which it may lie
+  std::optional<RecordsInUse::Use> recordInUse_;  // until the end of the restore
+  std::string destination_;                       // a local path, once the share is mounted on which it may lie
   std::shared_ptr<UNCVolume> share_;
   ActivityJob job_;
   Restore restore_;

@@ -163,6 +163,13 @@ TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
   EXPECT_EQ(::umount(disk.c_str()), 0);
 }
 
+TEST_F(RestoreJobTest, HoldsItsRecordFromTheStart) {
+  auto waiting = job(request(directory({})));
+  EXPECT_TRUE(recordsInUse_->containsAnyOf(1, "SET"));
+  waiting->run();
+  EXPECT_FALSE(recordsInUse_->containsAnyOf(1, "SET"));
+}
+
 TEST_F(RestoreJobTest, KeepsExistingAttributesUntilItHasTheSavedOnes) {
   write("directory/file", "");
   const std::string path = at("directory");

@@ -61,7 +61,10 @@ TEST_F(RestoreKilledTest, EveryFileIsWholeWhereverItEnds) {
     }
     EXPECT_TRUE(read(at("was directory/old")) == "old" || read(at("was directory")) == content);
 
+    recordsInUse_.emplace();
     EXPECT_EQ(restore(root).errorCount, 0) << log();
+    for (const std::string& name : names())
+      EXPECT_TRUE(!name.starts_with(kTemporaryPrefix) || std::filesystem::is_directory(at(name))) << name;
     for (const auto name : {"file", "was directory", "name 1", "name 2"}) EXPECT_EQ(read(at(name)), content);
   }
 }

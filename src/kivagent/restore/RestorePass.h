@@ -31,6 +31,7 @@ struct Restore {
   const bool overwriteExistingFiles;
   const Owner requestor;                   // who asked for the restore
   const bool isFromNetworkShare;           // the owners and modes there are not those of files
+  const Date agentStart;                   // what restores left before is from killed ones
   BlobLocReader* blobLocReader = nullptr;  // both are there before the first pass
   ArchiveRetriever* archive = nullptr;
 

@@ -135,8 +135,9 @@ class TestRestore : public testing::Test, public JobHost, private StorageLocatio
   const StorageServices storage_{registry_, secrets_, *this};
 
  protected:
-  RecordsInUse recordsInUse_;
-  RestoreServices services_{storage_, recordsInUse_};
+  std::optional<RecordsInUse> recordsInUse_ =
+      std::optional<RecordsInUse>(std::in_place);  // made anew by the next agent
+  RestoreServices services_{storage_, *recordsInUse_};
 };
 
 }  // namespace kiv

@@ -6,6 +6,7 @@
 
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
+#include "kivagent/restore/TemporaryName.h"
 
 namespace kiv {
 
@@ -67,6 +68,7 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
   if (!descriptor_) return fail(posixError(errno, "failed to open directory"));
 
   if (wasThere_) {
+    TemporaryName::removeOld(descriptor(), worker.pass.restore.agentStart);
     handsOnACL_ = ::fgetxattr(descriptor(), kInheritedACL, nullptr, 0) > 0;
   } else {
     worker.giveToRequestor(descriptor());

@@ -128,6 +128,7 @@ Result<Activity> restore(KivServer& server, RestoreParams params, const Json& do
   if (!relativePath)
     return failure(document.contains("snapshotRelativePath") ? "Backup sets of earlier versions can't be restored yet."
                                                              : "missing backupRecordRelativePath");
+  const RecordsInUse::Use use(server.recordsInUse, {params.storageLocationDbId, params.backupSetUUID, *relativePath});
   auto set = TRY(openBackupSet(server, params.storageLocationDbId, params.backupSetUUID, encryptionPassword));
   const BackupRecordReader reader(set.slfs, params.backupSetUUID, set.decryptor.get());
   BackupRecord record = TRY(reader.backupRecordWithRelativePath(*relativePath, false, &server.opDelegate()));
