@@ -3,9 +3,12 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <chrono>
+#include <filesystem>
 #include <memory>
+#include <ranges>
 #include <thread>
 
 #include "core/base/Text.h"
@@ -90,6 +93,50 @@ void giveDirectoryTo(const std::string& path, Owner owner) {
     LOG_ERROR("chown({}) error {}: {}", path, errno, ::strerrordesc_np(errno));
 }
 
+std::unexpected<Error> mustBeMounted(const std::string& path) {
+  return fail(kErrorDomain, -35, fmt::format("Cannot create directory {}; must be mounted", path));
+}
+
+bool isMadeByRootOrUs(int link) {
+  struct stat status;
+  struct statvfs volume;
+  if (::fstat(link, &status) != 0 || ::fstatvfs(link, &volume) != 0) return false;
+  // Where set-user-id means nothing, root's name does neither: a user may have brought the volume, links and all.
+  if (::geteuid() == 0 && volume.f_flag & ST_NOSUID) return false;
+  return status.st_uid == 0 || status.st_uid == ::geteuid();
+}
+
+// Goes on from a directory, as the kernel would.
+Result<Descriptor> walk(Descriptor directory, const std::string& path, int& links) {
+  constexpr int kStep = O_PATH | O_NOFOLLOW | O_CLOEXEC, kMostLinks = 40;
+  if (path.starts_with('/')) directory = Descriptor(::open("/", kStep));
+  for (const auto part : std::views::split(path, '/')) {
+    const std::string name(part.begin(), part.end());
+    if (name.empty()) continue;
+    Descriptor next(::openat(directory.get(), name.c_str(), kStep | O_DIRECTORY));
+    if (!next) {
+      const auto error = posixError(errno, "failed to open directory " + name);
+      const Descriptor link(::openat(directory.get(), name.c_str(), kStep));
+      char target[PATH_MAX];
+      const ssize_t length = ::readlinkat(link.get(), "", target, sizeof(target));
+      if (length < 0) return fail(error);
+      const std::string to(target, static_cast<size_t>(length));
+      if (!isMadeByRootOrUs(link.get())) {
+        std::error_code ignored;
+        const auto own = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", link.get()), ignored);
+        return fail(kErrorDomain, -1,
+                    fmt::format("{} is a link to {}, and another user may have made it. If that is the right place, "
+                                "name it instead of the link",
+                                own.string(), to));
+      }
+      if (++links > kMostLinks) return fail(posixError(ELOOP, "failed to open directory " + name));
+      next = TRY(walk(std::move(directory), to, links));
+    }
+    directory = std::move(next);
+  }
+  return directory;
+}
+
 }  // namespace
 
 Result<> writeAtomically(const std::string& path, ByteView bytes, mode_t mode, std::optional<Owner> owner) {
@@ -146,8 +193,7 @@ Result<std::vector<std::string>> contentsOfDirectory(const std::string& path) {
 Result<> ensureDirectoryExists(const std::string& path, std::optional<Owner> owner) {
   if (TRY(directoryExists(path))) return {};
   const std::string parent = parentOf(path);
-  if (isForMountPoints(parent))
-    return fail(kErrorDomain, -35, fmt::format("Cannot create directory {}; must be mounted", path));
+  if (isForMountPoints(parent)) return mustBeMounted(path);
   TRY(ensureDirectoryExists(parent, owner));
   if (::mkdir(path.c_str(), 0777) != 0) {
     const int number = errno;
@@ -161,6 +207,27 @@ Result<> ensureDirectoryExists(const std::string& path, std::optional<Owner> own
 
 Result<> ensureParentPathExists(const std::string& path, std::optional<Owner> owner) {
   return ensureDirectoryExists(parentOf(path), owner);
+}
+
+Result<Descriptor> openDirectory(const std::string& path, std::optional<Owner> owner) {
+  int links = 0;
+  const auto found = walk(Descriptor(), path, links);
+  Descriptor directory;
+  if (found) {
+    directory = Descriptor(::openat(found->get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  } else if (owner && found.error().isNotFound()) {
+    const std::string parent = parentOf(path), name = lastPathComponent(path);
+    if (isForMountPoints(parent)) return mustBeMounted(path);
+    const Descriptor above = TRY(openDirectory(parent, owner));
+    const bool isNew = ::mkdirat(above.get(), name.c_str(), 0777) == 0;
+    directory = Descriptor(::openat(above.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (directory && isNew && ::fchown(directory.get(), owner->uid, owner->gid) != 0)
+      LOG_ERROR("chown({}) error {}: {}", path, errno, ::strerrordesc_np(errno));
+  } else {
+    return fail(found.error());
+  }
+  if (!directory) return fail(posixError(errno, "failed to open directory " + path));
+  return directory;
 }
 
 Result<std::string> createUniqueTempDirectory(std::string pathTemplate) {

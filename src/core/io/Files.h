@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "core/io/Descriptor.h"
 #include "core/io/InputStream.h"
 #include "core/io/OutputStream.h"
 
@@ -43,6 +44,10 @@ Result<std::vector<std::string>> contentsOfDirectory(const std::string& path);
 // none is made: it would take the place of a volume that is not there (-35).
 Result<> ensureDirectoryExists(const std::string& path, std::optional<Owner> owner = {});
 Result<> ensureParentPathExists(const std::string& path, std::optional<Owner> owner = {});
+// Opens a directory, given by its full path, in places where other users may have put links to what is not theirs: one
+// on the way or at the end is followed only when root or this process's own user made it. With an owner the directory
+// is made as above when it is missing.
+Result<Descriptor> openDirectory(const std::string& path, std::optional<Owner> owner = {});
 // Replaces the X characters at the end, and answers the path.
 Result<std::string> createUniqueTempDirectory(std::string pathTemplate);
 

@@ -251,9 +251,7 @@ class Writer {
     contentKey_ = RestoredFiles::keyForContent(node_);
     const auto source = restore_.clones.find(*contentKey_);
     if (!source) return false;
-    const Descriptor from(::open(source->path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    const auto status = FileStatus::ofDescriptor(from.get());
-    if (status && source->isStill(*status) && ::ioctl(file, FICLONE, from.get()) == 0) return true;
+    if (const Descriptor from = open(*source); from && ::ioctl(file, FICLONE, from.get()) == 0) return true;
     restore_.clones.remove(*contentKey_);
     return false;
   }
@@ -292,7 +290,7 @@ const std::string& NodeRestoreItem::name() const {
 }
 
 std::string NodeRestoreItem::path() const {
-  return slashed(directory->path()) + name();
+  return name() == "." ? directory->path() : slashed(directory->path()) + name();  // "." is a selected directory
 }
 
 void NodeRestoreItem::process(RestoreItemWorker& worker) const {

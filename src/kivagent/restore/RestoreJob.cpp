@@ -4,12 +4,17 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
 #include "backupset/format/BackupConfig.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "kivagent/restore/TemporaryName.h"
 #include "kivagent/restore/TreeRestoreItem.h"
 #include "platform/NoIdleSleep.h"
 #include "storage/shares/NetworkVolumes.h"
@@ -162,10 +167,7 @@ Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
     totalBytes_ += nodes.back()->itemSize;
     totalFiles_ += nodes.back()->containedFilesCount;
   }
-  std::vector<NodeRestoreItem> items;
-  for (size_t i = 0; i < selections.size(); ++i)
-    items.push_back(TRY(selectedItem(selections[i], nodes[i], !requestsArchivedObjects)));
-
+  std::vector<NodeRestoreItem> items = TRY(selectedItems(selections, nodes, !requestsArchivedObjects));
   RestorePass pass(restore_, requestsArchivedObjects);
   pass.run(std::move(items));
   return pass.wasStoppedForRequests();
@@ -186,25 +188,54 @@ Result<std::shared_ptr<const Node>> RestoreJob::selectedNode(const RestoreSelect
   return node;
 }
 
-Result<NodeRestoreItem> RestoreJob::selectedItem(const RestoreSelection& selection, std::shared_ptr<const Node> node,
-                                                 bool makesDirectories) {
-  // The user's own links are followed up to the destination itself, and none below it.
-  const bool isDestination = selection.destination.empty();
-  std::string path = isDestination ? stringByDeletingLastPathComponent(destination_) : destination_;
-  std::string name = isDestination ? lastPathComponent(destination_) : selection.destination.back();
-  if (destination_ == "/" && isDestination) path = "/", name = ".";
-  if (makesDirectories) TRY(ensureDirectoryExists(path, request_.requestor));
-  Descriptor directory(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  for (size_t i = 0; i + 1 < selection.destination.size(); ++i) {
-    const char* const component = selection.destination[i].c_str();
-    path = slashed(path) + component;
-    if (makesDirectories && ::mkdirat(directory.get(), component, 0755) == 0)
-      ::fchownat(directory.get(), component, request_.requestor.uid, request_.requestor.gid, AT_SYMLINK_NOFOLLOW);
-    directory = Descriptor(::openat(directory.get(), component, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector<RestoreSelection>& selections,
+                                                               const std::vector<std::shared_ptr<const Node>>& nodes,
+                                                               bool makesDirectories) const {
+  std::string root = destination_;
+  std::map<std::vector<std::string>, std::vector<Tree::Child>> childrenByDirectory;
+  for (size_t i = 0; i < selections.size(); ++i) {
+    std::vector<std::string> directory = selections[i].destination;
+    std::string name;
+    if (!directory.empty()) {
+      name = std::move(directory.back());
+      directory.pop_back();
+    } else {
+      // A directory that is there takes what is restored; only a file of the same name may take its place.
+      const auto& components = selections[i].components;
+      const std::string ownName =
+          components.empty() ? lastPathComponent(request_.backupRecord.localPath.value_or("")) : components.back();
+      name = lastPathComponent(destination_);
+      std::error_code ignored;
+      if (!std::filesystem::is_directory(destination_, ignored) || (!nodes[i]->isTree() && name == ownName))
+        root = stringByDeletingLastPathComponent(destination_);
+      else
+        name = nodes[i]->isTree() ? "." : ownName;
+    }
+    childrenByDirectory[directory].push_back({std::move(name), nodes[i]});
   }
-  if (makesDirectories && !directory) return fail(posixError(errno, "failed to open directory " + path));
-  return NodeRestoreItem{std::make_shared<TreeRestoreItem>(std::move(directory), std::move(path),
-                                                           Tree({{std::move(name), std::move(node)}}), isDestination)};
+
+  std::vector<NodeRestoreItem> items;
+  for (auto& [components, children] : childrenByDirectory) {
+    auto opened = openDirectory(root, makesDirectories ? std::optional(request_.requestor) : std::nullopt);
+    if (!opened && (makesDirectories || !opened.error().isNotFound())) return fail(opened.error());
+    Descriptor directory = opened ? *std::move(opened) : Descriptor();
+    std::string path = root;
+    for (const std::string& component : components) {  // no link is followed here
+      path = slashed(path) + component;
+      const bool isNew = makesDirectories && ::mkdirat(directory.get(), component.c_str(), 0755) == 0;
+      directory =
+          Descriptor(::openat(directory.get(), component.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+      if (makesDirectories && !directory) return fail(posixError(errno, "failed to open directory " + path));
+      if (isNew) ::fchown(directory.get(), request_.requestor.uid, request_.requestor.gid);
+    }
+    if (makesDirectories && !std::ranges::all_of(children, [](const auto& child) { return child.node->isTree(); }))
+      TemporaryName::removeOld(directory.get(), restore_.agentStart);
+    Tree selected(std::move(children));
+    const size_t count = selected.children().size();
+    const auto item = std::make_shared<TreeRestoreItem>(std::move(directory), std::move(path), std::move(selected));
+    for (size_t index = 0; index < count; ++index) items.push_back({item, index});
+  }
+  return items;
 }
 
 }  // namespace kiv

@@ -62,8 +62,9 @@ class RestoreJob final : public ManagedJob {
   // Whether it met objects that must be requested first.
   Result<bool> runPass(bool requestsArchivedObjects);
   Result<std::shared_ptr<const Node>> selectedNode(const RestoreSelection& selection, BufferSet& buffers);
-  Result<NodeRestoreItem> selectedItem(const RestoreSelection& selection, std::shared_ptr<const Node> node,
-                                       bool makesDirectories);
+  Result<std::vector<NodeRestoreItem>> selectedItems(const std::vector<RestoreSelection>& selections,
+                                                     const std::vector<std::shared_ptr<const Node>>& nodes,
+                                                     bool makesDirectories) const;
   void saveLog();
 
   const RestoreRequest request_;

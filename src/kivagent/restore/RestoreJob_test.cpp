@@ -7,6 +7,7 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 
 #include "kivagent/restore/TestRestore.h"
@@ -142,12 +143,20 @@ TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   EXPECT_EQ(restore(root()).errorCount, 1);
   EXPECT_EQ(names("../elsewhere"), std::set<std::string>{"item"});
   EXPECT_EQ(read(at("item/item")), "mine");
+}
 
-  // The destination itself may be a link.
-  auto through = request(directory({{"new", file("new")}}));
-  through.destinationParams["path"] = at("item");
-  EXPECT_EQ(restore(through).errorCount, 0) << log();
-  EXPECT_EQ(read(at("../elsewhere/new")), "new");
+TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {
+  const Node root = directory({{"file", file("new")}});
+  write("old", "old");
+  EXPECT_EQ(restore(request(root, {"/file"})).errorCount, 0) << log();
+  EXPECT_EQ(names(), (std::set<std::string>{"file", "old"}));
+  EXPECT_EQ(read(at("file")), "new");
+
+  auto sameName = request(root, {"/file"});
+  write("in/file/old", "old");
+  sameName.destinationParams["path"] = at("in/file");
+  EXPECT_EQ(restore(sameName).errorCount, 0) << log();
+  EXPECT_EQ(read(at("in/file")), "new");
 }
 
 TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
@@ -161,6 +170,38 @@ TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
   EXPECT_THAT(log(), HasSubstr(disk + " is mounted in it"));
   EXPECT_EQ(read(disk + "/file"), "mounted");
   EXPECT_EQ(::umount(disk.c_str()), 0);
+}
+
+TEST_F(RestoreJobTest, FollowsNoLinkOfAnotherUserToItsDestination) {
+  struct statvfs volume;
+  ::statvfs(destination_.c_str(), &volume);
+  if (::geteuid() == 0 && volume.f_flag & ST_NOSUID)
+    GTEST_SKIP() << "a volume where root's links are followed by no one";
+  write("system/file", "system's");
+  ASSERT_EQ(::chmod(at("system").c_str(), 0700), 0);
+  std::filesystem::create_directory_symlink("system", at("link"));
+  Node node = directory({{"file", file("user's")}, {"new", file("user's")}}, 0777);
+  node.mac_st_uid = 1234;
+  const auto restoreTo = [&](const std::string& path, const std::string& selected) {
+    auto to = request(node, {selected});
+    to.destinationParams["path"] = at(path);
+    return restore(to).errorCount;
+  };
+  EXPECT_EQ(restoreTo("link", "/new"), 0) << log();
+  EXPECT_EQ(read(at("system/new")), "user's") << "through a link of one's own";
+  std::filesystem::remove(at("system/new"));
+
+  if (::geteuid() != 0) GTEST_SKIP() << "no right to give a link away";
+  ASSERT_EQ(::lchown(at("link").c_str(), 1234, 1234), 0);
+  for (const std::string path : {"link", "link/below", "link/../link/new"})
+    for (const std::string selected : {"/", "/new"}) {
+      EXPECT_EQ(restoreTo(path, selected), 1) << path;
+      EXPECT_THAT(log(), HasSubstr(at("link") + " is a link to system"));
+    }
+  EXPECT_EQ(names("system"), std::set<std::string>{"file"});
+  EXPECT_EQ(read(at("system/file")), "system's");
+  EXPECT_EQ(FileStatus::ofPath(at("system"))->mode, S_IFDIR | 0700);
+  EXPECT_EQ(FileStatus::ofPath(at("system"))->uid, 0);
 }
 
 TEST_F(RestoreJobTest, HoldsItsRecordFromTheStart) {
@@ -289,6 +330,21 @@ TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
   original.destinationParams["restoreOption"] = "original";
   EXPECT_EQ(restore(original).totalFiles, 2);
   EXPECT_EQ(read(at("a/y")) + read(at("b")), "yb");
+}
+
+TEST_F(RestoreJobTest, RestoresMoreSelectedFilesThanCanBeOpen) {
+  std::map<std::string, Node> files;
+  std::vector<std::string> selected;
+  for (int i = 0; i < 200; ++i) {
+    files[std::to_string(i)] = file("");
+    selected.push_back("/" + std::to_string(i));
+  }
+  rlimit usual;
+  ::getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{100, usual.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  EXPECT_EQ(restore(request(directory(files), selected)).countOfFiles, 200) << log();
+  ::setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 // What each file costs must not grow with their number.

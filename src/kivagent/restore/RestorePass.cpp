@@ -1,5 +1,7 @@
 #include "kivagent/restore/RestorePass.h"
 
+#include <algorithm>
+
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 
@@ -25,14 +27,14 @@ RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
       userStop_(restore.job.stopToken(), [this] { stop_.request_stop(); }) {}
 
 void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
-  remainingSelectedItems_ = selectedItems.size();
+  remainingDirectories_ = static_cast<size_t>(std::ranges::count(selectedItems, 0u, &NodeRestoreItem::index));
   stack.push(std::move(selectedItems));
   std::vector<std::jthread> workers;
   for (int id = 0; id < kThreadCount; ++id) workers.emplace_back([this, id] { RestoreItemWorker(*this, id).run(); });
 }
 
-void RestorePass::selectedItemDidFinish() {
-  if (--remainingSelectedItems_ == 0) stack.finish();
+void RestorePass::selectedDirectoryDidFinish() {
+  if (--remainingDirectories_ == 0) stack.finish();
 }
 
 bool RestorePass::stopForRequests() {

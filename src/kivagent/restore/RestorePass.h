@@ -58,7 +58,7 @@ class RestorePass final : public OpDelegate {
 
   // Until all is done, or until a stop.
   void run(std::vector<NodeRestoreItem> selectedItems);
-  void selectedItemDidFinish();
+  void selectedDirectoryDidFinish();  // with all that was selected for it
 
   // Somebody met an object that must be requested. True when nobody has done that: then this pass is over.
   bool stopForRequests();
@@ -74,7 +74,7 @@ class RestorePass final : public OpDelegate {
   std::stop_source stop_;  // the pass's own; the user's stop leads to it
   const std::stop_callback<std::function<void()>> userStop_;
   std::atomic<bool> stoppedForRequests_ = false;
-  std::atomic<size_t> remainingSelectedItems_ = 0;
+  std::atomic<size_t> remainingDirectories_ = 0;
 };
 
 }  // namespace kiv

@@ -16,13 +16,12 @@ static bool isFileName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
 }
 
-TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected, bool selectedMayBeLink)
+TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected)
     : path_(std::move(path)),
-      selectedMayBeLink_(selectedMayBeLink),
       descriptor_(std::move(descriptor)),
       handsOnACL_(::fgetxattr(descriptor_.get(), kInheritedACL, nullptr, 0) > 0),
       tree_(std::move(selected)),
-      remainingChildCount_(1) {}
+      remainingChildCount_(tree_->children().size()) {}
 
 void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& worker) {
   RestorePass& pass = worker.pass;
@@ -63,8 +62,7 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
   const int parent = parent_->descriptor();
   wasThere_ = ::mkdirat(parent, name, 0700) != 0;
   if (wasThere_ && errno != EEXIST) return fail(posixError(errno, "failed to create directory"));
-  const int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC | (parent_->selectedMayBeLink_ ? 0 : O_NOFOLLOW);
-  descriptor_ = Descriptor(::openat(parent, name, flags));
+  descriptor_ = Descriptor(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (!descriptor_) return fail(posixError(errno, "failed to open directory"));
 
   if (wasThere_) {
@@ -85,7 +83,7 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
   // A loop, since trees can be deeper than stacks.
   for (TreeRestoreItem* directory = this;;) {
     TreeRestoreItem* const parent = directory->parent_.get();
-    if (!parent) return worker.pass.selectedItemDidFinish();
+    if (!parent) return worker.pass.selectedDirectoryDidFinish();
     // A directory that a stop left incomplete must not look finished.
     if (worker.pass.stopToken().stop_requested()) return;
     const Node& node = *parent->child(directory->index_).node;

@@ -17,8 +17,8 @@ namespace kiv {
 // Made and processed by one worker; the children count down from any.
 class TreeRestoreItem final {
  public:
-  // The place of something selected, which is the only child. This directory itself is left as it is.
-  TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected, bool selectedMayBeLink);
+  // The place of things selected, its children. This directory itself is left as it is.
+  TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected);
   // A directory of the backup: the item's.
   explicit TreeRestoreItem(const NodeRestoreItem& item)
       : parent_(item.directory), index_(item.index), path_(item.path()) {}
@@ -41,7 +41,6 @@ class TreeRestoreItem final {
   const std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
   const size_t index_ = 0;                         // there
   const std::string path_;
-  const bool selectedMayBeLink_ = false;
   Descriptor descriptor_;
   bool wasThere_ = true;
   bool handsOnACL_ = false;
