@@ -113,7 +113,8 @@ class Index {
                           .relativePath = treePackPath_,
                           .offset = next_,
                           .length = 1};
-    must(db_->insertTree(Tree(std::move(children)), blobLoc, treePack_, "STANDARD"));
+    auto references = must(db_->referencesOfTree(Tree(std::move(children)), "STANDARD"));
+    must(db_->insertTree(blobLoc, treePack_, std::move(references)));
   }
 
  private:

@@ -113,13 +113,12 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
 }
 
 BackupSetDB::BackupSetDB(File& file, std::unique_ptr<Database> database, bool recreatedAfterOpenError)
-    : file_(file), database_(std::move(database)), recreatedAfterOpenError_(recreatedAfterOpenError) {
-  ++file_.instances;
+    : file_(&file), database_(std::move(database)), recreatedAfterOpenError_(recreatedAfterOpenError) {
+  ++file.instances;
 }
 
-BackupSetDB::~BackupSetDB() {
-  database_.reset();
-  --file_.instances;
+void BackupSetDB::Leave::operator()(File* file) const {
+  --file->instances;
 }
 
 Result<> BackupSetDB::deleteFiles(const std::string& cacheDir) {
@@ -151,90 +150,24 @@ Result<> BackupSetDB::setInitialized() {
   return inTransaction(kiv::setInitialized, Durability::full);
 }
 
-Result<> BackupSetDB::waitForDisk() const {
-  // SQLite has no locks on the log, which closing our descriptor would drop.
-  const auto log = path() + "-wal";
-  const Descriptor descriptor(::open(log.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!descriptor) return fail(posixError(errno, "failed to open " + log));
-  return syncToDisk(descriptor.get(), log);
-}
+// --- What a first backup doesn't have to look up ---
 
-// --- Blobs that wait ---
-
-bool BackupSetDB::hasWaitingBlobs() {
-  const std::lock_guard lock(waitingMutex_);
-  return !waitingBlobs_.empty() || !blobsBeingWritten_.empty();
-}
-
-void BackupSetDB::enterWaitingBlob(const WaitingBlob& blob) {
-  waitingByIdentifierAndClass_[{blob.blobLoc.blobIdentifier, blob.storageClass}] = &blob.blobLoc;
-}
-
-// Those of a transaction that failed are still there, and go first.
-Result<> BackupSetDB::writeWaitingBlobs(Connection& db) {
-  {
-    const std::lock_guard lock(waitingMutex_);
-    blobsBeingWritten_.splice(blobsBeingWritten_.end(), waitingBlobs_);
-  }
-  for (const auto& blob : blobsBeingWritten_) TRY(kiv::insertPackedBlobLoc(db, blob.blobLoc, blob.packFileDbId));
-  return {};
-}
-
-void BackupSetDB::forgetWaitingBlobs() {
-  const std::lock_guard lock(waitingMutex_);
-  waitingByIdentifierAndClass_.clear();
-  blobsBeingWritten_.clear();
-  for (const auto& cameMeanwhile : waitingBlobs_) enterWaitingBlob(cameMeanwhile);
-}
-
-Result<> BackupSetDB::insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId) {
-  constexpr size_t kMostWaitingBlobs = 500;  // more would hold up other workers for long
-  std::unique_lock lock(waitingMutex_);
-  const auto pack = storageClassByOpenPack_.find(packFileDbId);
-  if (pack == storageClassByOpenPack_.end())
-    return fail(kBackupSetDBErrorDomain, -1, fmt::format("pack file {} is not open for new blobs", packFileDbId));
-  enterWaitingBlob(waitingBlobs_.emplace_back(blobLoc, packFileDbId, pack->second));
-  if (waitingBlobs_.size() < kMostWaitingBlobs) return {};
-  lock.unlock();
-  return inDatabase([](Connection&) { return Result<>(); });  // writes them
-}
-
-Result<std::optional<PackedBlobEntry>> BackupSetDB::blobLocForNewestValidPackedBlobWithBlobIdentifier(
-    const std::string& blobIdentifier, const std::string& storageClass) {
-  {
-    const std::lock_guard lock(waitingMutex_);
-    const auto waiting = waitingByIdentifierAndClass_.find({blobIdentifier, storageClass});
-    if (waiting != waitingByIdentifierAndClass_.end()) return PackedBlobEntry{.blobLoc = *waiting->second};
-  }
-  return database_->inDatabase([&](Connection& db) {
-    return kiv::blobLocForNewestValidPackedBlobWithBlobIdentifier(db, blobIdentifier, storageClass);
+void BackupSetDB::willAdd(const std::string& blobIdentifier) {
+  std::call_once(beganToAdd_, [&] {
+    const auto hasObjects = database_->inDatabase([](Connection& db) -> Result<bool> {
+      auto row = TRY(db.query("SELECT 1 FROM packed_blobs UNION ALL SELECT 1 FROM unpacked_blobs "
+                              "UNION ALL SELECT 1 FROM trees LIMIT 1"));
+      return row.next();
+    });
+    if (!hasObjects || *hasObjects) return;
+    newIdentifiers_ = std::make_unique<NewIdentifiers>();
+    beganEmpty_ = true;
   });
+  if (beganEmpty_) newIdentifiers_->add(blobIdentifier);
 }
 
-// --- Blobs and packs ---
-
-Result<int64_t> BackupSetDB::insertUncommittedPackFileWithRelativePath(const std::string& relativePath,
-                                                                       bool isLargePack,
-                                                                       const std::string& storageClass) {
-  return inTransaction([&](Connection& db) -> Result<int64_t> {
-    const auto dbId = TRY(kiv::insertUncommittedPackFileWithRelativePath(db, relativePath, isLargePack, storageClass));
-    const std::lock_guard lock(waitingMutex_);
-    storageClassByOpenPack_[dbId] = storageClass;
-    return dbId;
-  });
-}
-
-Result<> BackupSetDB::commitPackFileWithDbId(int64_t packFileDbId, uint64_t size,
-                                             const std::optional<std::string>& itemChecksum,
-                                             std::optional<Date> lockedUntil) {
-  return inTransaction(
-      [&](Connection& db) -> Result<> {
-        TRY(kiv::commitPackFileWithDbId(db, packFileDbId, size, itemChecksum, lockedUntil));
-        const std::lock_guard lock(waitingMutex_);
-        storageClassByOpenPack_.erase(packFileDbId);
-        return {};
-      },
-      Durability::full);
+bool BackupSetDB::isNew(const std::string& blobIdentifier) const {
+  return beganEmpty_ && !newIdentifiers_->mayHave(blobIdentifier);
 }
 
 }  // namespace kiv

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <list>
-#include <map>
+#include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -10,6 +10,8 @@
 #include "backupset/format/BackupRecord.h"
 #include "backupset/format/BlobLoc.h"
 #include "backupset/format/Tree.h"
+#include "backupset/index/NewIdentifiers.h"
+#include "backupset/index/WaitingRows.h"
 #include "core/sqlite/Database.h"
 
 namespace kiv {
@@ -68,7 +70,6 @@ class BackupSetDB final {
   // marker file remembers that until the index is rebuilt.
   static Result<std::unique_ptr<BackupSetDB>> open(const std::string& cacheDir,
                                                    std::string_view storageLocationProviderType);
-  ~BackupSetDB();
 
   static std::string dbPath(const std::string& cacheDir);
   // With all that belongs to it. Fails while an instance is open.
@@ -88,16 +89,16 @@ class BackupSetDB final {
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     return database_->inDatabase([&](Connection& db) -> std::invoke_result_t<Block, Connection&> {
-      if (hasWaitingBlobs()) TRY(withWaitingBlobs(db, [] { return Result<>(); }));
+      if (!waitingRows_.isEmpty()) TRY(waitingRows_.inTransaction(db, [] { return Result<>(); }));
       return block(db);
     });
   }
   template <class Block>
   auto inTransaction(Block&& block, Durability durability = Durability::normal)
       -> std::invoke_result_t<Block, Connection&> {
-    auto result =
-        database_->inDatabase([&](Connection& db) { return withWaitingBlobs(db, [&] { return block(db); }); });
-    if (result && durability == Durability::full) TRY(waitForDisk());
+    auto result = database_->inDatabase(
+        [&](Connection& db) { return waitingRows_.inTransaction(db, [&] { return block(db); }); });
+    if (result && durability == Durability::full) TRY(waitingRows_.waitForDisk());
     return result;
   }
   void interrupt() { database_->interrupt(); }  // from any thread: the running statement fails with 9
@@ -118,13 +119,21 @@ class BackupSetDB final {
   Result<> insertValidUnpackedBlobLoc(const BlobLoc& blobLoc, const std::string& storageClass,
                                       const std::optional<std::string>& itemChecksum, std::optional<Date> lockedUntil,
                                       const std::optional<std::string>& versionIds);
-  // A pack and its objects become known when the first object is added, and count as stored when committed.
+  // A pack and its objects are known at once, and count as stored when the pack is committed. All this comes into the
+  // file a little later, and in this order. What must be there when, makeDurable() and packFileWillBeStored() see to.
   Result<int64_t> insertUncommittedPackFileWithRelativePath(const std::string& relativePath, bool isLargePack,
                                                             const std::string& storageClass);
   Result<> insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId);
-  // Durable when it returns.
+  // Otherwise clean-up would not find the file, should nothing more come of this.
+  Result<> packFileWillBeStored(int64_t packFileDbId) { return waitingRows_.packWillBeStored(packFileDbId); }
   Result<> commitPackFileWithDbId(int64_t packFileDbId, uint64_t size, const std::optional<std::string>& itemChecksum,
-                                  std::optional<Date> lockedUntil);
+                                  std::optional<Date> lockedUntil) {
+    return waitingRows_.packIsStored(packFileDbId, size, itemChecksum, lockedUntil);
+  }
+  // All that was put before the call survives a power cut. A record that needs it may be stored then.
+  Result<> makeDurable() {
+    return inTransaction([](Connection&) { return Result<>(); }, Durability::full);
+  }
 
   // --- Trees and records (TreeIndex.cpp) ---
   // One that names something unknown is refused with this code.
@@ -132,7 +141,9 @@ class BackupSetDB final {
   Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(const std::string& blobIdentifier);
   Result<> setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blobLoc);
   // The storage class is the one in which the tree's standalone blobs are looked up.
-  Result<> insertTree(const Tree& tree, const BlobLoc& blobLoc, int64_t packFileDbId, const std::string& storageClass);
+  using TreeReferences = std::vector<WaitingRows::Reference>;
+  Result<TreeReferences> referencesOfTree(const Tree& tree, const std::string& storageClass);
+  Result<> insertTree(const BlobLoc& blobLoc, int64_t packFileDbId, TreeReferences references);
   // For a record imported from version 5 also where its root tree is stored.
   Result<> insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum,
                               const BlobLoc* kiv5TreeBlobLoc = nullptr);
@@ -184,43 +195,25 @@ class BackupSetDB final {
 
  private:
   struct File;
-  struct WaitingBlob {
-    BlobLoc blobLoc;
-    int64_t packFileDbId;
-    std::string storageClass;
+  struct Leave {
+    void operator()(File* file) const;
   };
 
   BackupSetDB(File& file, std::unique_ptr<Database> database, bool recreatedAfterOpenError);
 
-  // One transaction that also writes the waiting blobs.
-  template <class Block>
-  auto withWaitingBlobs(Connection& db, Block&& block) -> std::invoke_result_t<Block> {
-    auto result = db.savepoint([&]() -> std::invoke_result_t<Block> {
-      TRY(writeWaitingBlobs(db));
-      return block();
-    });
-    if (result) forgetWaitingBlobs();
-    return result;
-  }
-  // Makes all commits so far survive a power cut. The others can use the index meanwhile, which SQLite's own way of
-  // waiting would not allow.
-  Result<> waitForDisk() const;
-  bool hasWaitingBlobs();
-  void enterWaitingBlob(const WaitingBlob& blob);
-  Result<> writeWaitingBlobs(Connection& db);
-  void forgetWaitingBlobs();
+  // A first backup asks for each of its objects, and the answer is nearly always no. This knows it without the file.
+  void willAdd(const std::string& blobIdentifier);
+  bool isNew(const std::string& blobIdentifier) const;
 
-  File& file_;
+  const std::unique_ptr<File, Leave> file_;  // counts this instance until all below has ended
   std::unique_ptr<Database> database_;
   const bool recreatedAfterOpenError_;
 
-  // Blobs in packs that are still in memory wait here for the next transaction: a commit for each would slow a first
-  // backup down, and after a crash nobody needs them. Adding one waits for no transaction.
-  std::mutex waitingMutex_;  // guards all below; taken inside blocks of the database, never the other way round
-  std::list<WaitingBlob> waitingBlobs_;
-  std::list<WaitingBlob> blobsBeingWritten_;  // read without the mutex by the block that writes them
-  std::map<std::pair<std::string_view, std::string_view>, const BlobLoc*> waitingByIdentifierAndClass_;  // of both
-  std::map<int64_t, std::string> storageClassByOpenPack_;
+  WaitingRows waitingRows_{*database_};
+
+  std::once_flag beganToAdd_;
+  std::unique_ptr<NewIdentifiers> newIdentifiers_;  // of all that this instance adds
+  std::atomic<bool> beganEmpty_ = false;            // the file had no objects, so these are all
 };
 
 }  // namespace kiv

@@ -118,6 +118,7 @@ TEST_F(BackupSetDBTest, BlobsOfOpenPacksWait) {
   EXPECT_FALSE(db_->commitPackFileWithDbId(pack + 1, 20, {}, {}));
   EXPECT_TRUE(found(*db_, "a"));
   ASSERT_TRUE(db_->commitPackFileWithDbId(pack, 20, "md5:1", {}));
+  ASSERT_TRUE(db_->makeDurable());
   const auto stored = other->blobLocForNewestValidPackedBlobWithBlobIdentifier("b", "STANDARD").value();
   ASSERT_TRUE(stored);
   EXPECT_EQ(stored->blobLoc, packed("b", "/p/1.pack", 10));
@@ -131,7 +132,9 @@ TEST_F(BackupSetDBTest, NotTooManyBlobsWait) {
   const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
   for (int i = 0; i < 10'000; ++i)
     ASSERT_TRUE(db_->insertPackedBlobLoc(packed(std::to_string(i), "/p/1.pack", 10 * i), pack));
-  EXPECT_TRUE(found(*open().value(), "9000"));
+  const auto other = open().value();
+  for (int i = 0; i < 100 && !found(*other, "9000"); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_TRUE(found(*other, "9000"));
   for (int i = 0; i < 10'000; ++i) ASSERT_TRUE(found(*db_, std::to_string(i)));
 }
 
@@ -166,13 +169,15 @@ TEST_F(BackupSetDBTest, WhatStorageReliesOnSurvivesAPowerCut) {
   BackupRecord record{.backupFolderUUID = "F", .backupPlanUUID = "P", .creationDate = Date()};
   record.storageClass = "STANDARD";
   record.node = std::make_shared<Node>();
+  ASSERT_TRUE(db_->packFileWillBeStored(pack));
   const int before = syncs;
   ASSERT_TRUE(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack));
-  ASSERT_TRUE(db_->insertTree(Tree({}), packed("t", "/p/1.pack", 10), pack, "STANDARD"));
+  ASSERT_TRUE(db_->insertTree(packed("t", "/p/1.pack", 10), pack, {}));
   ASSERT_TRUE(db_->insertValidUnpackedBlobLoc(standalone("u", "/u"), "STANDARD", {}, {}, {}));
   EXPECT_EQ(syncs, before);
 
-  EXPECT_TRUE(survives(db_->commitPackFileWithDbId(pack, 20, {}, {}),
+  ASSERT_TRUE(db_->commitPackFileWithDbId(pack, 20, {}, {}));
+  EXPECT_TRUE(survives(db_->makeDurable(),
                        "SELECT 1 FROM pack_files, packed_blobs, trees, unpacked_blobs WHERE committed = 1"));
   EXPECT_TRUE(survives(db_->insertBackupRecord(record, {}), "SELECT 1 FROM backup_records"));
   EXPECT_TRUE(survives(db_->setValidForUnpackedBlobWithRelativePath(false, "/u"),

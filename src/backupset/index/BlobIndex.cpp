@@ -25,32 +25,49 @@ Result<> requireOneRow(int64_t changed, std::string_view text) {
 
 }  // namespace
 
-Result<std::optional<PackedBlobEntry>> blobLocForNewestValidPackedBlobWithBlobIdentifier(
-    Connection& db, const std::string& blobIdentifier, const std::string& storageClass) {
-  auto row = TRY(
-      db.query("SELECT pfrd.path, pf.filename, pb.offset, pb.length, pb.stretch_encryption_key, pb.compression_type, "
-               "pb.id, pf.committed, pf.locked_until, pf.is_large_pack "
-               "FROM pack_files pf, relative_dirs pfrd, packed_blobs pb "
-               "WHERE pb.valid = 1 AND pf.id = pb.pack_file_id AND pf.relative_dir_id = pfrd.id "
-               "AND pb.blob_identifier = ? AND pf.storage_class = ? ORDER BY pb.id DESC LIMIT 1",
-               blobIdentifier, storageClass));
-  if (!TRY(row.next())) return std::nullopt;
-  return PackedBlobEntry{.blobLoc = {.blobIdentifier = blobIdentifier,
-                                     .isPacked = true,
-                                     .isLargePack = row.integer(9) != 0,
-                                     .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
-                                     .offset = row.unsignedInteger(2),
-                                     .length = row.unsignedInteger(3),
-                                     .stretchEncryptionKey = row.integer(4) != 0,
-                                     .compressionType = static_cast<int32_t>(row.integer(5))},
-                         .packedBlobDbId = row.integer(6),
-                         .packFileIsCommitted = row.integer(7) != 0,
-                         .lockedUntil = row.date(8)};
+Result<std::optional<PackedBlobEntry>> BackupSetDB::blobLocForNewestValidPackedBlobWithBlobIdentifier(
+    const std::string& blobIdentifier, const std::string& storageClass) {
+  if (isNew(blobIdentifier)) return std::nullopt;
+  if (auto waiting = waitingRows_.find(WaitingRows::kBlob, blobIdentifier, storageClass))
+    return PackedBlobEntry{.blobLoc = *std::move(waiting)};
+  return database_->inDatabase([&](Connection& db) -> Result<std::optional<PackedBlobEntry>> {
+    auto row = TRY(
+        db.query("SELECT pfrd.path, pf.filename, pb.offset, pb.length, pb.stretch_encryption_key, pb.compression_type, "
+                 "pb.id, pf.committed, pf.locked_until, pf.is_large_pack "
+                 "FROM pack_files pf, relative_dirs pfrd, packed_blobs pb "
+                 "WHERE pb.valid = 1 AND pf.id = pb.pack_file_id AND pf.relative_dir_id = pfrd.id "
+                 "AND pb.blob_identifier = ? AND pf.storage_class = ? ORDER BY pb.id DESC LIMIT 1",
+                 blobIdentifier, storageClass));
+    if (!TRY(row.next())) return std::nullopt;
+    return PackedBlobEntry{.blobLoc = {.blobIdentifier = blobIdentifier,
+                                       .isPacked = true,
+                                       .isLargePack = row.integer(9) != 0,
+                                       .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
+                                       .offset = row.unsignedInteger(2),
+                                       .length = row.unsignedInteger(3),
+                                       .stretchEncryptionKey = row.integer(4) != 0,
+                                       .compressionType = static_cast<int32_t>(row.integer(5))},
+                           .packedBlobDbId = row.integer(6),
+                           .packFileIsCommitted = row.integer(7) != 0,
+                           .lockedUntil = row.date(8)};
+  });
+}
+
+Result<int64_t> BackupSetDB::insertUncommittedPackFileWithRelativePath(const std::string& relativePath,
+                                                                       bool isLargePack,
+                                                                       const std::string& storageClass) {
+  return waitingRows_.addPack(relativePath, isLargePack, storageClass);
+}
+
+Result<> BackupSetDB::insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFileDbId) {
+  willAdd(blobLoc.blobIdentifier);
+  return waitingRows_.add(WaitingRows::kBlob, blobLoc, packFileDbId);
 }
 
 // Standalone blobs don't wait, so this needs no written ones.
 Result<std::optional<UnpackedBlobEntry>> BackupSetDB::validUnpackedBlobWithBlobIdentifier(
     const std::string& blobIdentifier, const std::string& storageClass) {
+  if (isNew(blobIdentifier)) return std::nullopt;
   return database_->inDatabase([&](Connection& db) -> Result<std::optional<UnpackedBlobEntry>> {
     auto row = TRY(db.query("SELECT rd.path, ub.filename, ub.length, ub.stretch_encryption_key, ub.compression_type, "
                             "ub.item_checksum, ub.id, ub.locked_until FROM unpacked_blobs ub, relative_dirs rd "
@@ -151,14 +168,14 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                  [&] { return fmt::format("unpacked blob {} ({}) not found", blobLoc.blobIdentifier, storageClass); });
 }
 
-Result<int64_t> insertUncommittedPackFileWithRelativePath(Connection& db, const std::string& relativePath,
-                                                          bool isLargePack, const std::string& storageClass) {
+Result<> insertUncommittedPackFile(Connection& db, int64_t dbId, const std::string& relativePath, bool isLargePack,
+                                   const std::string& storageClass) {
   const auto dirDbId =
       TRY(selectOrInsertDbIdForRelativeDirWithPath(db, stringByDeletingLastPathComponent(relativePath)));
-  TRY(db.execute("INSERT INTO pack_files (relative_dir_id, filename, is_large_pack, storage_class, committed) "
-                 "VALUES (?, ?, ?, ?, 0)",
-                 dirDbId, lastPathComponent(relativePath), isLargePack, storageClass));
-  return db.lastInsertRowId();
+  TRY(db.execute("INSERT INTO pack_files (id, relative_dir_id, filename, is_large_pack, storage_class, committed) "
+                 "VALUES (?, ?, ?, ?, ?, 0)",
+                 dbId, dirDbId, lastPathComponent(relativePath), isLargePack, storageClass));
+  return {};
 }
 
 Result<int64_t> insertCommittedPackFileWithRelativePath(Connection& db, const std::string& relativePath,
@@ -260,7 +277,8 @@ Result<> BackupSetDB::insertValidUnpackedBlobLoc(const BlobLoc& blobLoc, const s
                                                  const std::optional<std::string>& itemChecksum,
                                                  std::optional<Date> lockedUntil,
                                                  const std::optional<std::string>& versionIds) {
-  return inTransaction([&](Connection& db) -> Result<> {
+  willAdd(blobLoc.blobIdentifier);
+  return database_->inTransaction([&](Connection& db) -> Result<> {
     TRY(kiv::insertValidUnpackedBlobLoc(db, blobLoc, storageClass, itemChecksum, lockedUntil, versionIds));
     return {};
   });

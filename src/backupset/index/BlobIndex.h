@@ -14,8 +14,6 @@ struct FoundUnpackedBlob {
 };
 
 // --- By identifier, for deduplication ---
-Result<std::optional<PackedBlobEntry>> blobLocForNewestValidPackedBlobWithBlobIdentifier(
-    Connection& db, const std::string& blobIdentifier, const std::string& storageClass);
 // Prefers the newest of which all is known.
 Result<FoundUnpackedBlob> selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(Connection& db,
                                                                                  const std::string& blobIdentifier,
@@ -34,9 +32,9 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                                                        std::string_view storageClass);
 
 // --- Pack files and what is in them ---
-// The row id; a path that is already there fails in the first and gives the existing row in the second.
-Result<int64_t> insertUncommittedPackFileWithRelativePath(Connection& db, const std::string& relativePath,
-                                                          bool isLargePack, const std::string& storageClass);
+// A path or row id that is already there fails in the first; the second gives the row of the path.
+Result<> insertUncommittedPackFile(Connection& db, int64_t dbId, const std::string& relativePath, bool isLargePack,
+                                   const std::string& storageClass);
 Result<int64_t> insertCommittedPackFileWithRelativePath(Connection& db, const std::string& relativePath,
                                                         bool isLargePack, const std::string& storageClass,
                                                         uint64_t size, const std::optional<std::string>& itemChecksum,

@@ -14,6 +14,7 @@ class BlobIndexTest : public TestIndex {
     const auto dbId = db_->insertUncommittedPackFileWithRelativePath(path, false, storageClass).value();
     for (const auto& blob : blobs) EXPECT_TRUE(db_->insertPackedBlobLoc(blob, dbId));
     EXPECT_TRUE(db_->commitPackFileWithDbId(dbId, 100, {}, dateFromSeconds(1e9)));
+    EXPECT_TRUE(db_->makeDurable());
     return dbId;
   }
   template <class Block>
@@ -56,7 +57,7 @@ TEST_F(BlobIndexTest, APlaceInAPackHoldsOneBlob) {
 
 TEST_F(BlobIndexTest, APathHoldsOnePackFile) {
   EXPECT_EQ(insertPack("/p/1.pack", "STANDARD", {}), 1);
-  EXPECT_FALSE(db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD"));
+  EXPECT_FALSE(run([](Connection& db) { return insertUncommittedPackFile(db, 2, "/p/1.pack", false, "STANDARD"); }));
   const auto insert = [&](const std::string& path) {
     return run([&](Connection& db) {
       return insertCommittedPackFileWithRelativePath(db, path, true, "GLACIER", 7, "md5:1", {}, "v1 v2");

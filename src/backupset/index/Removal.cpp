@@ -62,6 +62,7 @@ Result<UnreferencedTrees> BackupSetDB::unreferencedTreeBlobLocsBelowTreeDbId(int
 }
 
 Result<> BackupSetDB::deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs) {
+  waitingRows_.forgetPlaces();
   return inTransaction([&](Connection& db) -> Result<> {
     for (const auto& blobLoc : blobLocs) {
       // The writer and the loader may each have a row for the same place, and the other one may be in use.
@@ -87,6 +88,7 @@ Result<> BackupSetDB::deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLo
 }
 
 Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
+  waitingRows_.forgetPlaces();
   return inTransaction([](Connection& db) -> Result<> {
     const auto deleted = TRY(db.execute(
         "DELETE FROM packed_blobs WHERE "
@@ -107,7 +109,7 @@ Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedPackFilesWithIncl
                  "AND (pf.locked_until IS NULL OR pf.locked_until < ?) AND (? OR pf.unknown = 0)",
                  now(), includeUnknown));
   }));
-  if (!unreferenced.empty()) TRY(waitForDisk());
+  if (!unreferenced.empty()) TRY(waitingRows_.waitForDisk());
   return unreferenced;
 }
 
@@ -131,7 +133,7 @@ Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedUnpackedBlobsWith
                  "AND (? OR (b.stretch_encryption_key IS NOT NULL AND b.compression_type IS NOT NULL))",
                  now(), includeUnknown));
   }));
-  if (!unreferenced.empty()) TRY(waitForDisk());
+  if (!unreferenced.empty()) TRY(waitingRows_.waitForDisk());
   return unreferenced;
 }
 

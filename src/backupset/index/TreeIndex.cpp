@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "backupset/index/BlobIndex.h"
 #include "backupset/index/Names.h"
 #include "backupset/index/Schema.h"
@@ -12,60 +14,69 @@ namespace kiv {
 
 namespace {
 
-// Looks up what nodes refer to.
-class ReferenceFinder {
- public:
-  ReferenceFinder(Connection& db, std::string_view storageClass) : db_(db), storageClass_(storageClass) {}
-
-  Result<> add(const std::string& name, const Node& node) {
-    const auto nameDbId = TRY(selectOrInsertDbIdForName(db_, name));
-    if (node.isTree()) {
-      const auto treeDbId = selectDbIdForNewestTreeWithBlobLoc(db_, *node.treeBlobLoc);
-      if (!treeDbId) return missing(treeDbId.error(), *node.treeBlobLoc, "child directory '{}'", name);
-      references_.trees.push_back({nameDbId, *treeDbId});
-    } else {
-      for (size_t i = 0; i < node.dataBlobLocs.size(); ++i)
-        TRY(addBlob(nameDbId, i, node.dataBlobLocs[i], "data blob {1} of node '{0}'", name));
-    }
-    if (node.aclBlobLoc) {
-      const auto aclDbId = TRY(selectOrInsertDbIdForName(db_, name + "/acl"));
-      TRY(addBlob(aclDbId, 0, *node.aclBlobLoc, "ACL blob '{}'", name));
-    }
-    if (!node.xattrsBlobLocs.empty()) {
-      const auto xattrsDbId = TRY(selectOrInsertDbIdForName(db_, name + "/xattrs"));
-      for (size_t i = 0; i < node.xattrsBlobLocs.size(); ++i)
-        TRY(addBlob(xattrsDbId, i, node.xattrsBlobLocs[i], "xattrs blob {1} '{0}'", name));
-    }
-    return {};
-  }
-
-  References take() { return std::move(references_); }
-
- private:
-  Result<> addBlob(int64_t nameDbId, uint64_t index, const BlobLoc& blobLoc, std::string_view what,
-                   const std::string& name) {
-    const auto dbId = blobLoc.isPacked ? selectDbIdForNewestPackedBlobLoc(db_, blobLoc)
-                                       : selectDbIdForReferencedUnpackedBlobLoc(db_, blobLoc, storageClass_);
-    if (!dbId)
-      return missing(dbId.error(), blobLoc, (blobLoc.isPacked ? "packed " : "unpacked ") + std::string(what), name,
-                     index);
-    (blobLoc.isPacked ? references_.packedBlobs : references_.unpackedBlobs).push_back({nameDbId, index, *dbId});
-    return {};
-  }
-
-  // Says which reference leads nowhere. A failure of the database stays what it is: a damaged file must be recognised.
-  static std::unexpected<Error> missing(const Error& error, const BlobLoc& blobLoc, std::string_view what,
-                                        const std::string& name, uint64_t index = 0) {
-    if (!error.isNotFound()) return fail(error);
-    return fail(kBackupSetDBErrorDomain, BackupSetDB::kUnknownObject,
-                fmt::format("ID for {} ({}): {}", fmt::format(fmt::runtime(what), name, index), blobLoc.description(),
-                            error.description()));
-  }
-
-  Connection& db_;
-  const std::string_view storageClass_;
-  References references_;
+// Something that a node refers to, and what it is to the node, for messages.
+struct NodeReference {
+  WaitingRows::Reference reference;
+  const BlobLoc* blobLoc;
+  std::string_view what;
+  const std::string* nodeName;
+  bool isKnown = false;
 };
+
+void addReferences(std::vector<NodeReference>& references, const std::string& name, const Node& node) {
+  const auto addBlob = [&](std::string_view suffix, uint64_t index, const BlobLoc& blobLoc, std::string_view what) {
+    references.push_back(
+        {{.name = name + std::string(suffix), .index = index, .isPacked = blobLoc.isPacked}, &blobLoc, what, &name});
+  };
+  if (node.isTree()) {
+    references.push_back(
+        {{.name = name, .kind = WaitingRows::kTree}, &*node.treeBlobLoc, "child directory '{}'", &name});
+  } else {
+    for (size_t i = 0; i < node.dataBlobLocs.size(); ++i)
+      addBlob("", i, node.dataBlobLocs[i], "data blob {1} of node '{0}'");
+  }
+  if (node.aclBlobLoc) addBlob("/acl", 0, *node.aclBlobLoc, "ACL blob '{}'");
+  for (size_t i = 0; i < node.xattrsBlobLocs.size(); ++i)
+    addBlob("/xattrs", i, node.xattrsBlobLocs[i], "xattrs blob {1} '{0}'");
+}
+
+// The row in the file. Says which reference leads nowhere; a failure of the database stays what it is: a damaged file
+// must be recognised.
+Result<int64_t> referredDbId(Connection& db, const NodeReference& to, std::string_view storageClass) {
+  const bool isTree = to.reference.kind == WaitingRows::kTree, isPacked = to.reference.isPacked;
+  auto dbId = isTree     ? selectDbIdForNewestTreeWithBlobLoc(db, *to.blobLoc)
+              : isPacked ? selectDbIdForNewestPackedBlobLoc(db, *to.blobLoc)
+                         : selectDbIdForReferencedUnpackedBlobLoc(db, *to.blobLoc, storageClass);
+  if (dbId || !dbId.error().isNotFound()) return dbId;
+  return fail(kBackupSetDBErrorDomain, BackupSetDB::kUnknownObject,
+              fmt::format("ID for {}{} ({}): {}",
+                          isTree     ? ""
+                          : isPacked ? "packed "
+                                     : "unpacked ",
+                          fmt::format(fmt::runtime(to.what), *to.nodeName, to.reference.index),
+                          to.blobLoc->description(), dbId.error().description()));
+}
+
+// Standalone blobs are looked up in the record's storage class.
+Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& record,
+                                            const BlobLoc* kiv5TreeBlobLoc) {
+  References references;
+  if (record.node) {
+    static const std::string kRoot = ".";
+    std::vector<NodeReference> ofNode;
+    addReferences(ofNode, kRoot, *record.node);
+    for (const auto& to : ofNode) {
+      const int64_t dbId = TRY(referredDbId(db, to, record.storageClass));
+      TRY(references.add(db, to.reference, dbId));
+    }
+    return references;
+  }
+  if (record.kiv5TreeBlobKey.is_null())
+    return fail(kBackupSetDBErrorDomain, -1, "BackupRecord doesn't have a Node or an Kiv5TreeBlobKey");
+  if (!kiv5TreeBlobLoc) return fail(kBackupSetDBErrorDomain, -1, "missing Kiv 5 tree BlobLoc parameter");
+  references.trees.push_back({0, TRY(selectDbIdForNewestTreeWithBlobLoc(db, *kiv5TreeBlobLoc))});
+  return references;
+}
 
 Result<> insertBlobReferences(Connection& db, std::string_view sql, int64_t referringDbId,
                               const std::vector<References::ToBlob>& blobs) {
@@ -90,6 +101,8 @@ Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc
 
 Result<std::optional<BlobLoc>> BackupSetDB::blobLocForNewestValidTreeWithBlobIdentifier(
     const std::string& blobIdentifier) {
+  if (isNew(blobIdentifier)) return std::nullopt;
+  if (auto waiting = waitingRows_.find(WaitingRows::kTree, blobIdentifier)) return waiting;
   return database_->inDatabase([&](Connection& db) -> Result<std::optional<BlobLoc>> {
     auto row = TRY(db.query("SELECT pfrd.path, pf.filename, t.offset, t.length, pf.is_large_pack "
                             "FROM pack_files pf, relative_dirs pfrd, trees t WHERE pf.id = t.pack_file_id "
@@ -120,23 +133,13 @@ Result<> BackupSetDB::setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blob
   });
 }
 
-Result<References> referencesOfTree(Connection& db, const Tree& tree, std::string_view storageClass) {
-  ReferenceFinder finder(db, storageClass);
-  for (const auto& child : tree.children()) TRY(finder.add(child.name, *child.node));
-  return finder.take();
-}
-
-Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& record,
-                                            const BlobLoc* kiv5TreeBlobLoc) {
-  if (record.node) {
-    ReferenceFinder finder(db, record.storageClass);
-    TRY(finder.add(".", *record.node));
-    return finder.take();
-  }
-  if (record.kiv5TreeBlobKey.is_null())
-    return fail(kBackupSetDBErrorDomain, -1, "BackupRecord doesn't have a Node or an Kiv5TreeBlobKey");
-  if (!kiv5TreeBlobLoc) return fail(kBackupSetDBErrorDomain, -1, "missing Kiv 5 tree BlobLoc parameter");
-  return References{.trees = {{0, TRY(selectDbIdForNewestTreeWithBlobLoc(db, *kiv5TreeBlobLoc))}}};
+Result<> References::add(Connection& db, const WaitingRows::Reference& reference, int64_t dbId) {
+  const int64_t nameDbId = TRY(selectOrInsertDbIdForName(db, reference.name));
+  if (reference.kind == WaitingRows::kTree)
+    trees.push_back({nameDbId, dbId});
+  else
+    (reference.isPacked ? packedBlobs : unpackedBlobs).push_back({nameDbId, reference.index, dbId});
+  return {};
 }
 
 Result<int64_t> insertTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, int64_t packFileDbId,
@@ -188,20 +191,28 @@ Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
   return dbId;
 }
 
-Result<> BackupSetDB::insertTree(const Tree& tree, const BlobLoc& blobLoc, int64_t packFileDbId,
-                                 const std::string& storageClass) {
+Result<BackupSetDB::TreeReferences> BackupSetDB::referencesOfTree(const Tree& tree, const std::string& storageClass) {
+  std::vector<NodeReference> found;
+  for (const auto& child : tree.children()) addReferences(found, child.name, *child.node);
+  // Those of a first backup are all known without the file.
+  for (auto& to : found) to.isKnown = to.reference.isPacked && waitingRows_.resolve(to.reference, *to.blobLoc);
+  if (!std::ranges::all_of(found, &NodeReference::isKnown))
+    TRY(database_->inDatabase([&](Connection& db) -> Result<> {
+      for (auto& to : found)
+        if (!to.isKnown) to.reference.place = TRY(referredDbId(db, to, storageClass));
+      return {};
+    }));
+  TreeReferences references;
+  references.reserve(found.size());
+  for (auto& to : found) references.push_back(std::move(to.reference));
+  return references;
+}
+
+Result<> BackupSetDB::insertTree(const BlobLoc& blobLoc, int64_t packFileDbId, TreeReferences references) {
   if (blobLoc.blobIdentifier.empty())
     return fail(kBackupSetDBErrorDomain, kUnknownObject, "missing blob identifier for tree");
-  // A tree that is refused undoes neither the blobs written with it nor the names it brought.
-  const auto inserted = TRY(inTransaction([&](Connection& db) -> Result<Result<int64_t>> {
-    const auto references = referencesOfTree(db, tree, storageClass);
-    if (!references) return Result<int64_t>(fail(references.error()));
-    return db.savepoint(
-        [&] { return insertTreeWithBlobLoc(db, blobLoc, packFileDbId, kUnusedFolderUUID, *references); });
-  }));
-  if (inserted) return {};
-  LOG_ERROR("failed to insert tree {}: {}", blobLoc.blobIdentifier, inserted.error());
-  return fail(inserted.error());
+  willAdd(blobLoc.blobIdentifier);
+  return waitingRows_.add(WaitingRows::kTree, blobLoc, packFileDbId, std::move(references));
 }
 
 static Result<int64_t> recordDbId(Connection& db, const std::string& relativePath) {

@@ -23,16 +23,14 @@ struct References {
   };
   std::vector<ToTree> trees;
   std::vector<ToBlob> packedBlobs, unpackedBlobs;
+
+  Result<> add(Connection& db, const WaitingRows::Reference& reference, int64_t dbId);
 };
 
 Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc,  // valid or not
                                                    DBLStats* stats = nullptr);
 
 // --- Adding, in a transaction: a tree or record must not stay without its references ---
-// These two fail when something is not there. Standalone blobs are looked up in the storage class.
-Result<References> referencesOfTree(Connection& db, const Tree& tree, std::string_view storageClass);
-Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& record, const BlobLoc* kiv5TreeBlobLoc);
-
 // What the writer gives in place of a folder.
 inline constexpr std::string_view kUnusedFolderUUID = "unused";
 

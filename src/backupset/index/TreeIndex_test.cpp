@@ -26,7 +26,8 @@ class TreeIndexTest : public TestIndex {
     return {name, std::make_shared<Node>(Node{.treeBlobLoc = tree, .dataBlobLocs = {packed("ignored", "/p", 99)}})};
   }
   Result<> insertTree(const std::string& identifier, uint64_t offset, std::vector<Tree::Child> children) {
-    return db_->insertTree(Tree(std::move(children)), packed(identifier, "/p", offset), pack_, "STANDARD");
+    auto references = TRY(db_->referencesOfTree(Tree(std::move(children)), "STANDARD"));
+    return db_->insertTree(packed(identifier, "/p", offset), pack_, std::move(references));
   }
   static BackupRecord record(std::shared_ptr<const Node> node) {
     BackupRecord record{.isComplete = true, .backupFolderUUID = "F", .backupPlanUUID = "P"};
@@ -71,15 +72,27 @@ TEST_F(TreeIndexTest, ATreeThatNamesSomethingUnknownIsRefused) {
   EXPECT_THAT(refused(file("f", {standalone("v", "/u1")})), HasSubstr("ID for unpacked data blob 0 of node 'f' ("));
   EXPECT_THAT(rows("SELECT * FROM trees"), IsEmpty());
   EXPECT_THAT(rows("SELECT * FROM tree_packed_blob_refs"), IsEmpty());
-  EXPECT_THAT(rows("SELECT name FROM names ORDER BY name"), ElementsAre("f", "good", "sub"));
+  EXPECT_THAT(rows("SELECT * FROM names"), IsEmpty());
   EXPECT_EQ(insertTree("", 20, {}).error().code(), -50);
+}
+
+TEST_F(TreeIndexTest, WhatWasDeletedIsNotReferredToAnyMore) {
+  const auto blob = file("f", {packed("a", "/p", 0)});
+  ASSERT_TRUE(db_->referencesOfTree(Tree({blob}), "STANDARD"));
+  ASSERT_TRUE(db_->deleteUnreferencedPackedBlobs());
+  EXPECT_EQ(db_->referencesOfTree(Tree({blob}), "STANDARD").error().code(), -50);
+  ASSERT_TRUE(db_->insertPackedBlobLoc(packed("a", "/p", 40), pack_));
+  ASSERT_TRUE(insertTree("t", 50, {file("f", {packed("a", "/p", 40)})}));
+  EXPECT_THAT(rows("SELECT offset FROM packed_blobs, tree_packed_blob_refs WHERE id = referred_to_packed_blob_id"),
+              ElementsAre("40"));
 }
 
 // Deduplication hands out the oldest copy, so a reference must hold that one and not the newest.
 TEST_F(TreeIndexTest, AReferenceHoldsTheCopyThatIsUsed) {
   const auto referredTo = [&](const BlobLoc& blobLoc, const std::string& storageClass) {
     execute("DELETE FROM trees; DELETE FROM tree_unpacked_blob_refs");
-    EXPECT_TRUE(db_->insertTree(Tree({file("f", {blobLoc})}), packed("t", "/p", 20), pack_, storageClass));
+    auto references = db_->referencesOfTree(Tree({file("f", {blobLoc})}), storageClass).value();
+    EXPECT_TRUE(db_->insertTree(packed("t", "/p", 20), pack_, std::move(references)));
     return rows("SELECT filename FROM unpacked_blobs b, tree_unpacked_blob_refs WHERE b.id = "
                 "referred_to_unpacked_blob_id")
         .at(0);

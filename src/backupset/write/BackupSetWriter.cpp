@@ -171,6 +171,7 @@ Result<> BackupSetWriter::putBackupRecord(const BackupRecord& record, const Uplo
   for (auto& [uuid, folder] : packSetWritersByBackupFolderUUID_)
     if (&folder != &own) TRY(folder.commitPackFiles(options));
   TRY(own.commitPackFiles(options));
+  TRY(index_.makeDurable());
 
   Bytes object = TRY(LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))));
   if (encryptor_) object = TRY(encryptor_->encrypt(object, true));

@@ -49,7 +49,11 @@ TEST_F(BackupSetWriterTest, StoresARecordAfterAllThatItNeeds) {
 
   fs_->beforeChange = [&](auto, const std::string& path) -> Result<> {
     if (!path.ends_with(".backuprecord")) return {};
-    EXPECT_THAT(rows("SELECT * FROM pack_files WHERE committed = 0"), IsEmpty());
+    // In the file, where a crash leaves them, and not only in memory.
+    EXPECT_THAT(rowsOf(cacheDir_, "SELECT committed, COUNT(*) FROM pack_files GROUP BY 1"), ElementsAre("1|2"));
+    EXPECT_THAT(rowsOf(cacheDir_, "SELECT COUNT(*) FROM tree_packed_blob_refs, packed_blobs b, trees t "
+                                  "WHERE b.id = referred_to_packed_blob_id AND t.id = referring_tree_id"),
+                ElementsAre("1"));
     return {};
   };
   ASSERT_TRUE(writer_->putBackupRecord(record(root), {}));

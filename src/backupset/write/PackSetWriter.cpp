@@ -10,6 +10,7 @@ namespace kiv {
 
 // By kind. A pack is full when it is longer than this, so it exceeds it by up to one object.
 static constexpr std::array<uint64_t, 3> kThresholds = {5'000'000, 40'000'000, 4'000'000};
+static constexpr uint64_t kLongestBlob = 45'000'000;
 
 std::optional<Date> UploadOptions::lockUntil() const {
   if (!objectLockDays) return {};
@@ -30,27 +31,39 @@ PackSetWriter::PackSetWriter(const std::string& backupSetUUID, std::string stora
 
 Result<BlobLoc> PackSetWriter::addLZ4CompressedBlob(ByteView object, bool isLargePackedBlob,
                                                     const std::string& blobIdentifier, const UploadOptions& options) {
+  if (object.size() > kLongestBlob)
+    return fail("PackSetWriterErrorDomain", -1,
+                fmt::format("a blob of {} bytes is too long for a pack", object.size()));
   const Kind kind = isLargePackedBlob ? kLargeBlobs : kBlobs;
   Lock lock(mutex_);
   Pack& pack = *TRY(fillingPack(lock, kind, options));
-  BlobLoc blobLoc = TRY(add(pack, object, blobIdentifier));
+  BlobLoc blobLoc = addPlace(pack, object.size(), blobIdentifier);
+  // From here on others may rely on the blob, so nothing may come between this and its bytes.
   TRY(index_.insertPackedBlobLoc(blobLoc, pack.packFileDbId));
-  if (pack.length > kThresholds[kind]) TRY(store(lock, seal(kind), options));
+  const bool isFull = pack.length > kThresholds[kind];
+  if (isFull) seal(kind).isGoingUp = true;  // by this call, and no other
+  // Others need not wait while this fills fresh memory.
+  ++pack.copying;
+  lock.unlock();
+  std::copy(object.begin(), object.end(), pack.buffer.bytes() + blobLoc.offset);  // std::ranges::copy goes byte by byte
+  lock.lock();
+  if (--pack.copying == 0) copied_.notify_all();
+  if (isFull) TRY(store(lock, pack, options));
   return blobLoc;
 }
 
 Result<BlobLoc> PackSetWriter::addLZ4CompressedTree(const Tree& tree, ByteView object,
                                                     const std::string& blobIdentifier, const UploadOptions& options) {
+  auto references = TRY(index_.referencesOfTree(tree, storageClass_));
   Lock lock(mutex_);
   Pack& pack = *TRY(fillingPack(lock, kTrees, options));
   if (const auto found = pack.treeBlobLocsByBlobIdentifier.find(blobIdentifier);
       found != pack.treeBlobLocsByBlobIdentifier.end())
     return found->second;
-  BlobLoc blobLoc = TRY(add(pack, object, blobIdentifier));
-  if (const auto inserted = index_.insertTree(tree, blobLoc, pack.packFileDbId, storageClass_); !inserted) {
-    LOG_ERROR("insert of tree ({}) into BackupSetDB failed: {}", blobLoc.description(), inserted.error());
-    return fail(inserted.error());
-  }
+  TRY(pack.buffer.growToAtLeast(pack.length + object.size()));
+  BlobLoc blobLoc = addPlace(pack, object.size(), blobIdentifier);
+  std::copy(object.begin(), object.end(), pack.buffer.bytes() + blobLoc.offset);
+  TRY(index_.insertTree(blobLoc, pack.packFileDbId, std::move(references)));
   pack.treeBlobLocsByBlobIdentifier.emplace(blobIdentifier, blobLoc);
   // A tree is of no use before its blobs are stored.
   if (pack.length > kThresholds[kTrees]) TRY(commit(lock, options));
@@ -69,22 +82,22 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
     const std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
     const int64_t packFileDbId =
         TRY(index_.insertUncommittedPackFileWithRelativePath(relativePath, kind == kLargeBlobs, storageClassOf(kind)));
-    filling_[kind].reset(new Pack{kind, relativePath, packFileDbId});
+    auto pack = std::make_unique<Pack>(kind, relativePath, packFileDbId);
+    // Blobs are copied without the lock, so the buffer can't move any more.
+    if (kind != kTrees) TRY(pack->buffer.growToAtLeast(kThresholds[kind] + kLongestBlob));
+    filling_[kind] = std::move(pack);
   }
   return filling_[kind].get();
 }
 
-Result<BlobLoc> PackSetWriter::add(Pack& pack, ByteView object, const std::string& blobIdentifier) {
-  TRY(pack.buffer.growToAtLeast(pack.length + object.size()));
-  std::copy(object.begin(), object.end(), pack.buffer.bytes() + pack.length);  // std::ranges::copy goes byte by byte
+BlobLoc PackSetWriter::addPlace(Pack& pack, uint64_t length, const std::string& blobIdentifier) {
   BlobLoc blobLoc{.blobIdentifier = blobIdentifier,
                   .isPacked = true,
                   .isLargePack = pack.kind == kLargeBlobs,
                   .relativePath = pack.relativePath,
                   .offset = pack.length,
-                  .length = object.size()};
-  // The place stays taken, whatever comes next: a statement that fails may still have left its row.
-  pack.length += object.size();
+                  .length = length};
+  pack.length += length;  // the place stays taken, whatever comes next
   return blobLoc;
 }
 
@@ -120,6 +133,7 @@ Result<> PackSetWriter::advanceOldest(Lock& lock, const UploadOptions& options) 
 
 Result<> PackSetWriter::store(Lock& lock, Pack& pack, const UploadOptions& options) {
   pack.isGoingUp = true;
+  copied_.wait(lock, [&] { return pack.copying == 0; });
   lock.unlock();
   auto stored = upload(pack, options);
   if (stored) pack.buffer.release();
@@ -138,6 +152,7 @@ Result<> PackSetWriter::upload(const Pack& pack, const UploadOptions& options) c
   const std::string& relativePath = *pack.relativePath;
   const auto lockUntil = options.lockUntil();
   LOG_DEBUG("saving pack {}", relativePath);
+  TRY(index_.packFileWillBeStored(pack.packFileDbId));
   const Item item = TRY(
       slfs_.createFile(contents, relativePath, storageClassOf(pack.kind), lockUntil, options.dtd, options.opDelegate));
   if (pack.kind == kTrees && slfs_.cachesPacksLocally())

@@ -35,8 +35,8 @@ struct UploadOptions {
 // that can't be stored stays here, since others already hold locations in it; it goes up again, to the same path, with
 // the next commit.
 //
-// Any thread may call. The lock is held while an object gets its place, its bytes and its row in the index, never
-// during an upload. No call may be running when this ends.
+// Any thread may call. The lock is held while an object gets its place and its row in the index, never while a blob is
+// copied there or a pack goes up. No call may be running when this ends.
 class PackSetWriter final {
  public:
   // The storage class is that of the folder's blobs.
@@ -66,6 +66,7 @@ class PackSetWriter final {
     int64_t packFileDbId;
     Buffer buffer{"pack builder"};
     uint64_t length = 0;
+    int copying = 0;  // blobs that have a place, and not all of their bytes there
     std::unordered_map<std::string, BlobLoc> treeBlobLocsByBlobIdentifier;
     uint64_t number = 0;  // counts the sealed ones
     bool isGoingUp = false;
@@ -74,7 +75,7 @@ class PackSetWriter final {
 
   // These are called with the lock held, and hold it on return.
   Result<Pack*> fillingPack(Lock& lock, Kind kind, const UploadOptions& options);
-  Result<BlobLoc> add(Pack& pack, ByteView object, const std::string& blobIdentifier);
+  static BlobLoc addPlace(Pack& pack, uint64_t length, const std::string& blobIdentifier);
   Pack& seal(Kind kind);
   Result<> commit(Lock& lock, const UploadOptions& options);
   Result<> advanceOldest(Lock& lock, const UploadOptions& options);
@@ -91,7 +92,7 @@ class PackSetWriter final {
   MemoryAllowance& memory_;
 
   std::mutex mutex_;  // guards all below
-  std::condition_variable uploadEnded_;
+  std::condition_variable uploadEnded_, copied_;
   std::array<std::unique_ptr<Pack>, 3> filling_;  // by kind; null until there is something to put in
   std::deque<std::unique_ptr<Pack>> sealed_;      // and not stored yet, oldest first
   uint64_t sealedCount_ = 0;

@@ -86,6 +86,22 @@ TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
   EXPECT_TRUE(fs_->files.contains(*empty.relativePath)) << "others will look for the pack, if only for its 0 bytes";
 }
 
+// Otherwise nobody would find the file after a crash.
+TEST_F(PackSetWriterTest, TheIndexKnowsAPackBeforeItIsStored) {
+  int packs = 0;
+  fs_->beforeChange = [&](auto, const std::string& path) -> Result<> {
+    ++packs;
+    EXPECT_THAT(rowsOf(cacheDir_, "SELECT path || '/' || filename FROM pack_files, relative_dirs rd "
+                                  "WHERE rd.id = relative_dir_id AND committed = 0"),
+                testing::Contains(path));
+    return {};
+  };
+  ASSERT_TRUE(add(kBlob, 1, 5'000'001));
+  ASSERT_TRUE(add(kTree, 2, 100));
+  ASSERT_TRUE(packs_.commitPackFiles({}));
+  EXPECT_EQ(packs, 2);
+}
+
 TEST_F(PackSetWriterTest, KeepsWhatCouldNotBeStored) {
   failUploads();
   const auto first = add(kBlob, 1, 100).value();

@@ -1,0 +1,125 @@
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <list>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "backupset/format/BlobLoc.h"
+#include "core/sqlite/Database.h"
+
+namespace kiv {
+
+// The rows that the packs of a backup bring into the index: of the packs, and of the blobs and trees in them. With a
+// transaction for each, a first backup would wait for the index most of its time. So they wait here, and a thread
+// writes them all together: after a few seconds, or when there are many. Until then they are found here.
+//
+// They are written in the order in which they came. Whenever the power goes, the file holds no tree without what it
+// refers to, and no stored pack without its objects. What it lacks is stored once more by the next run. Only the row of
+// a pack itself must be there before its file is: clean-up would not find the file otherwise.
+//
+// Belongs to one instance of BackupSetDB, and ends before its connection does. Any thread, unless it says otherwise.
+class WaitingRows final {
+ public:
+  enum Kind { kBlob, kTree };
+
+  explicit WaitingRows(Database& database) : database_(database) {}
+  ~WaitingRows();  // writes what is left
+
+  // --- Packs ---
+  // The row id of the new pack. It is chosen here, so only one backup at a time may add packs.
+  Result<int64_t> addPack(std::string relativePath, bool isLarge, std::string storageClass);
+  // To be called before the pack's file is stored.
+  Result<> packWillBeStored(int64_t packDbId);
+  Result<> packIsStored(int64_t packDbId, uint64_t size, std::optional<std::string> itemChecksum,
+                        std::optional<Date> lockedUntil);
+
+  // --- What lies in them ---
+  // What a tree refers to, under which name: a row that is in the file, or one in a pack of this backup, whose row id
+  // may not be known yet.
+  struct Pack;
+  struct Reference {
+    std::string name;
+    uint64_t index = 0;
+    Kind kind = kBlob;
+    bool isPacked = true;
+    std::shared_ptr<const Pack> pack;  // null: in the file
+    int64_t place = 0;                 // its row id there, or its number among those of its kind in the pack
+  };
+  // The objects of a pack come in the order of their places. Only trees have references. After an error the object is
+  // not there.
+  Result<> add(Kind kind, const BlobLoc& blobLoc, int64_t packDbId, std::vector<Reference> references = {});
+  // Of a row that waits. The storage class is that of a blob's pack; it doesn't matter for a tree.
+  std::optional<BlobLoc> find(Kind kind, std::string_view identifier, std::string_view storageClass = {}) const;
+  // Fills in pack and place, if this backup has put the object there, written or not.
+  bool resolve(Reference& reference, const BlobLoc& blobLoc) const;
+  // To be called when rows of blobs or trees are deleted.
+  void forgetPlaces();
+
+  // --- Writing, inside a block of the database ---
+  bool isEmpty() const;
+  // Makes all commits so far survive a power cut. The others can use the index meanwhile, which SQLite's own way of
+  // waiting would not allow.
+  Result<> waitForDisk() const;
+  // One transaction, which also writes what waits.
+  template <class Block>
+  auto inTransaction(Connection& db, Block&& block) -> std::invoke_result_t<Block> {
+    TRY(writePacks(db));
+    auto result = db.savepoint([&]() -> std::invoke_result_t<Block> {
+      TRY(write(db));
+      return block();
+    });
+    if (result) wereWritten();
+    return result;
+  }
+
+ private:
+  using Key = std::pair<std::string_view, std::string_view>;  // identifier and storage class
+  struct KeyHash {
+    size_t operator()(const Key& key) const { return std::hash<std::string_view>()(key.first); }
+  };
+  struct Row {
+    std::shared_ptr<Pack> pack;
+    bool isPackStored = false;  // what the pack says of itself, and not one of its objects
+    Kind kind = kBlob;
+    BlobLoc blobLoc = {};
+    std::vector<Reference> references = {};
+    size_t place = 0;
+
+    Key key() const;
+  };
+
+  Result<> writePacks(Connection& db);
+  Result<> write(Connection& db);
+  static Result<> write(Connection& db, const Row& row);
+  void wereWritten();
+  Result<> writeNow();
+  void writeNowAndThen(const std::stop_token& stop);
+  void enter(Row row);  // with the mutex held
+
+  Database& database_;
+
+  mutable std::mutex mutex_;  // guards all below; taken inside blocks of the database, never the other way round
+  std::condition_variable_any rowsCame_;
+  std::list<Row> rows_;
+  std::list<Row> rowsBeingWritten_;  // read without the mutex by the block that writes them
+  size_t waitingCount_ = 0;          // of rows and references in both
+  size_t beingWrittenCount_ = 0;     // of those in the second
+  std::array<std::unordered_map<Key, const BlobLoc*, KeyHash>, 2> byIdentifier_;  // of both, by kind
+
+  int64_t nextPackDbId_ = 0;
+  std::vector<std::shared_ptr<Pack>> packsToWrite_;
+  std::map<int64_t, std::shared_ptr<Pack>> openPacks_;  // not stored yet
+  std::unordered_map<std::string, std::shared_ptr<Pack>> packsByPath_;
+
+  std::jthread writer_;
+};
+
+}  // namespace kiv
