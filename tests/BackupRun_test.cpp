@@ -37,7 +37,7 @@ size_t makeTree(const std::string& source) {
   write(source + "/empty", "");
   write(source + "/again", "contents");
   write(source + "/packed", noise(300'000));
-  write(source + "/chunked", noise(30'000'000));
+  write(source + "/chunked", noise(90'000'000));
   write(source + "/a/b/c/d/deep ä", "deep");
   write(source + "/line\nfeed", "odd name");
   fs::create_directories(source + "/a/empty");
@@ -64,7 +64,7 @@ TEST(BackupRun, StoresATreeOnce) {
   expectClean(first, runs);
   EXPECT_EQ(first.totalFiles, files + 1);  // the pipe too
   EXPECT_EQ(first.countOfFiles, files + 1);
-  EXPECT_GT(first.countOfBytesUploaded, 30'300'000u);  // the noise
+  EXPECT_GT(first.countOfBytesUploaded, 90'300'000u);  // the noise
 
   // What was never stored goes, which changes only its directory.
   fs::remove(runs.source() + "/a/pipe");
@@ -101,7 +101,10 @@ TEST(BackupRun, IsEncrypted) {
   TestRuns runs("geheim");
   makeTree(runs.source());
   fs::remove(runs.source() + "/a/pipe");
-  expectClean(runs.run(), runs);
+  // Checkpoints fall into the large file.
+  const auto runner = runs.makeRun(RunRequest::kBackup, std::chrono::milliseconds(5));
+  runner->start();
+  expectClean(runs.waitForEnd(), runs);
   EXPECT_EQ(runs.check("geheim"), "");
   const auto records = runs.records();
   expectClean(runs.run(), runs);

@@ -35,15 +35,19 @@ Result<PackSetWriter*> BackupSetWriter::packSetWriter(const std::string& backupF
   return &found->second;
 }
 
-Result<ByteView> BackupSetWriter::storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys) const {
-  const uint64_t compressed = TRY(LZ4Compressor::lz4Deflate(plaintext, buffers.compressedBuffer));
-  const ByteView object = buffers.compressedBuffer.first(compressed);
+Result<ByteView> BackupSetWriter::storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys,
+                                             MemoryAllowance::Chunk* memory) const {
+  // It is encrypted in place, behind the room for its header. For that the buffer must not grow, and move, any more.
+  Buffer& buffer = buffers.compressedBuffer;
+  const uint64_t start = encryptor_ && !hasVersionOneKeys() ? encryptedBlobHeaderLength : 0;
+  TRY(buffer.growToAtLeast(plaintext.size() + plaintext.size() / 255 + 200));
+  const uint64_t compressed = TRY(LZ4Compressor::lz4Deflate(plaintext, buffer, start));
+  const ByteView object = buffer.first(start + compressed).subspan(start);
+  if (memory) memory->plaintextIsDone();
   if (!encryptor_) return object;
-  // The plaintext is done with, unless version one has yet to look for the blob.
-  Buffer& into = hasVersionOneKeys() ? buffers.encryptedCompressedBuffer : buffers.plaintextBuffer;
   const uint64_t encrypted =
-      TRY(keys ? encryptor_->encrypt(object, *keys, into, true) : encryptor_->encrypt(object, into, true));
-  return into.first(encrypted);
+      TRY(keys ? encryptor_->encrypt(object, *keys, buffer, true) : encryptor_->encrypt(object, buffer, true));
+  return buffer.first(encrypted);
 }
 
 Result<std::string> BackupSetWriter::blobIdentifierForBytes(ByteView bytes) const {
@@ -57,7 +61,8 @@ Result<std::string> BackupSetWriter::blobIdentifierForBytes(ByteView bytes) cons
 
 Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::string_view blobDescription,
                                                           const std::string& backupFolderUUID, BufferSet& buffers,
-                                                          const UploadOptions& options) {
+                                                          const UploadOptions& options,
+                                                          MemoryAllowance::Chunk* memory) {
   PackSetWriter& folder = *TRY(packSetWriter(backupFolderUUID));
   std::optional<ByteView> object;
   if (hasVersionOneKeys()) object = TRY(storedForm(blob, buffers));  // their blobs are named by what is stored
@@ -68,7 +73,7 @@ Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::st
     LOG_DEBUG("repo already contains blob {} ({}) for {}", identifier, folder.storageClass(), blobDescription);
     result.blobLoc = *std::move(existing);
   } else {
-    if (!object) object = TRY(storedForm(blob, buffers));
+    if (!object) object = TRY(storedForm(blob, buffers, nullptr, memory));
     if (blob.size() > kLongestPackedBlob)
       result.blobLoc = TRY(putStandaloneBlob(*object, identifier, folder.storageClass(), options));
     else

@@ -33,9 +33,10 @@ class BackupSetWriter final {
     BlobLoc blobLoc;
     bool uploaded = false;  // false: the set had it
   };
-  // The blob may lie in the plaintext buffer, which is overwritten. The description is for the log.
+  // The blob may lie in the plaintext buffer, whose memory is given back as soon as it can be, if it is a chunk's. The
+  // description is for the log.
   Result<PutBlob> putBlob(ByteView blob, std::string_view blobDescription, const std::string& backupFolderUUID,
-                          BufferSet& buffers, const UploadOptions& options);
+                          BufferSet& buffers, const UploadOptions& options, MemoryAllowance::Chunk* memory = nullptr);
   Result<BlobLoc> putTree(const Tree& tree, const std::string& backupFolderUUID, BufferSet& buffers,
                           const UploadOptions& options);
   // Stores all that was put before, of every folder, and then the record.
@@ -45,9 +46,10 @@ class BackupSetWriter final {
   MemoryAllowance& memory() { return memory_; }
 
  private:
-  // What is stored for a plaintext. Lies in one of the buffers. With the keys of an existing object, the same bytes
+  // What is stored for a plaintext. Lies in the compressed buffer. With the keys of an existing object, the same bytes
   // again.
-  Result<ByteView> storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys = nullptr) const;
+  Result<ByteView> storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys = nullptr,
+                              MemoryAllowance::Chunk* memory = nullptr) const;
   Result<std::string> blobIdentifierForBytes(ByteView bytes) const;
   bool hasVersionOneKeys() const { return encryptor_ && encryptor_->keySet().encryptionVersion() == 1; }
   Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);

@@ -10,8 +10,7 @@ namespace {
 // Chunks of one size.
 class BlockChunker final : public Chunker {
  public:
-  BlockChunker(InputStream& inputStream, uint64_t fileSize, uint64_t maxChunkSize)
-      : Chunker(inputStream, fileSize), maxChunkSize_(maxChunkSize) {}
+  using Chunker::Chunker;
 
   std::string_view chunkerName() const override { return "BlockChunker"; }
 
@@ -22,9 +21,6 @@ class BlockChunker final : public Chunker {
     chunkedBytes_ += length;
     return length;
   }
-
- private:
-  const uint64_t maxChunkSize_;
 };
 
 // Cuts where a checksum of the last `window` bytes meets a condition, so that bytes inserted into a file change only
@@ -42,7 +38,7 @@ constexpr Rolling kRollingChecksum = {"RollingChecksumChunker", 8192, 0xFFFFFF, 
 template <const Rolling& kRule>
 class RollingChecksumChunker final : public Chunker {
  public:
-  using Chunker::Chunker;
+  RollingChecksumChunker(InputStream& inputStream, uint64_t fileSize) : Chunker(inputStream, fileSize, kRule.maximum) {}
 
   std::string_view chunkerName() const override { return kRule.name; }
 

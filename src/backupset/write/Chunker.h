@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string_view>
@@ -14,10 +15,12 @@ namespace kiv {
 // made with; a file that ends before that fails with -4.
 class Chunker {
  public:
-  Chunker(InputStream& inputStream, uint64_t fileSize) : stream_(inputStream), fileSize_(fileSize) {}
+  Chunker(InputStream& inputStream, uint64_t fileSize, uint64_t maxChunkSize)
+      : stream_(inputStream), fileSize_(fileSize), maxChunkSize_(maxChunkSize) {}
   virtual ~Chunker() = default;
 
   virtual std::string_view chunkerName() const = 0;
+  uint64_t longestChunk() const { return std::min(maxChunkSize_, fileSize_); }
   bool hasMoreChunks() const { return chunkedBytes_ < fileSize_; }
   // Puts the next chunk at the start of the buffer; the answer is its length.
   virtual Result<uint64_t> readChunkIntoBuffer(Buffer& buffer) = 0;
@@ -25,6 +28,7 @@ class Chunker {
  protected:
   SimpleBufferedInputStream stream_;
   const uint64_t fileSize_;
+  const uint64_t maxChunkSize_;
   uint64_t chunkedBytes_ = 0;
 };
 

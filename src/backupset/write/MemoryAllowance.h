@@ -2,8 +2,13 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <stop_token>
+#include <utility>
+#include <vector>
+
+#include "core/io/Buffer.h"
 
 namespace kiv {
 
@@ -15,24 +20,39 @@ class MemoryAllowance final {
   // Chunks up to this length need not ask.
   static constexpr uint64_t kSmallChunk = 2'000'000;
 
-  // For the length of its life, room for a chunk as it is and as it is stored. Waits for it, or for the stop. A thread
-  // has one at most.
+  // For the length of its life, a worker's plaintext and compressed buffers have memory for a chunk as it is and as it
+  // is stored. Waits for that, or for the stop. A thread has one at most.
   class Chunk {
    public:
-    Chunk(MemoryAllowance& all, uint64_t length, const std::stop_token& stop) : all_(all), bytes_(2 * length) {
+    Chunk(MemoryAllowance& all, BufferSet& buffers, uint64_t length, const std::stop_token& stop)
+        : all_(all), buffers_(buffers), length_(length) {
       std::unique_lock lock(all_.mutex_);
       // Packs that can't be stored must not hold up the last chunk, whose own upload tells why.
-      all_.changed_.wait(lock, stop, [&] {
-        return all_.chunkBytes_ == 0 || all_.chunkBytes_ + all_.packBytes_ + bytes_ <= kMostBytes;
-      });
-      all_.chunkBytes_ += bytes_;
+      all_.changed_.wait(lock, stop, [&] { return all_.chunkBytes_ == 0 || all_.hasRoomFor(2 * length_); });
+      plaintext_ = all_.takeBuffer(length_);
+      compressed_ = all_.takeBuffer(length_);
+      buffers_.plaintextBuffer.swap(*plaintext_);
+      buffers_.compressedBuffer.swap(*compressed_);
     }
-    ~Chunk() { all_.giveBack(all_.chunkBytes_, bytes_); }
+    ~Chunk() {
+      plaintextIsDone();
+      buffers_.compressedBuffer.swap(*compressed_);
+      all_.giveBack(std::move(compressed_), length_);
+    }
     Chunk(const Chunk&) = delete;
+
+    // From here on there is only what will be stored.
+    void plaintextIsDone() {
+      if (!plaintext_) return;
+      buffers_.plaintextBuffer.swap(*plaintext_);
+      all_.giveBack(std::move(plaintext_), length_);
+    }
 
    private:
     MemoryAllowance& all_;
-    const uint64_t bytes_;
+    BufferSet& buffers_;
+    const uint64_t length_;
+    std::unique_ptr<Buffer> plaintext_, compressed_;  // meanwhile, these hold the worker's own memory
   };
 
   // Packs never wait here: their writers look whether there is room, and else see to it that one is stored.
@@ -44,22 +64,53 @@ class MemoryAllowance final {
     const std::lock_guard lock(mutex_);
     packBytes_ += bytes;
   }
-  void packIsStored(uint64_t bytes) { giveBack(packBytes_, bytes); }
-
- private:
-  static constexpr uint64_t kMostBytes = 240'000'000, kMostPackBytes = 80'000'000;
-
-  void giveBack(uint64_t& held, uint64_t bytes) {
+  void packIsStored(uint64_t bytes) {
     {
       const std::lock_guard lock(mutex_);
-      held -= bytes;
+      packBytes_ -= bytes;
     }
     changed_.notify_all();
   }
 
-  mutable std::mutex mutex_;  // guards the two below
+ private:
+  static constexpr uint64_t kMostBytes = 240'000'000, kMostPackBytes = 80'000'000;
+  struct Spare {
+    std::unique_ptr<Buffer> buffer;
+    uint64_t length;  // in use before
+  };
+
+  // These two are called with the lock held.
+  bool hasRoomFor(uint64_t bytes) const { return chunkBytes_ + packBytes_ + bytes <= kMostBytes; }
+  std::unique_ptr<Buffer> takeBuffer(uint64_t length) {
+    chunkBytes_ += length;
+    std::unique_ptr<Buffer> buffer;
+    if (!spares_.empty()) {
+      buffer = std::move(spares_.back().buffer);
+      buffer->release(length);
+      spares_.pop_back();
+    }
+    uint64_t spareBytes = 0;
+    for (const Spare& spare : spares_) spareBytes += spare.length;
+    if (!hasRoomFor(spareBytes)) spares_.clear();
+    return buffer ? std::move(buffer) : std::make_unique<Buffer>("chunk");
+  }
+
+  void giveBack(std::unique_ptr<Buffer> buffer, uint64_t length) {
+    {
+      const std::lock_guard lock(mutex_);
+      chunkBytes_ -= length;
+      spares_.push_back({std::move(buffer), length});
+      if (chunkBytes_ == 0) spares_.clear();
+    }
+    changed_.notify_all();
+  }
+
+  mutable std::mutex mutex_;  // guards all below
   std::condition_variable_any changed_;
   uint64_t chunkBytes_ = 0, packBytes_ = 0;
+  // The system takes longer to find and clear memory than a chunk takes to be compressed. So it goes from chunk to
+  // chunk, until there is none.
+  std::vector<Spare> spares_;
 };
 
 }  // namespace kiv

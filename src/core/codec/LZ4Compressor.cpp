@@ -50,11 +50,11 @@ Result<Bytes> LZ4Compressor::lz4Deflate(ByteView plaintext) {
   return compressed;
 }
 
-Result<uint64_t> LZ4Compressor::lz4Deflate(ByteView plaintext, Buffer& into) {
+Result<uint64_t> LZ4Compressor::lz4Deflate(ByteView plaintext, Buffer& into, uint64_t start) {
   TRY(checkLength(plaintext));
   if (plaintext.empty()) return 0;
-  TRY(into.growToAtLeast(roomForDeflated(plaintext)));
-  return deflate(plaintext, into.span());
+  TRY(into.growToAtLeast(start + roomForDeflated(plaintext)));
+  return deflate(plaintext, into.span().subspan(start));
 }
 
 // The plaintext's length as the compressed form says, which may be damaged.

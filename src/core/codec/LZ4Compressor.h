@@ -16,8 +16,8 @@ struct LZ4Compressor {
 
   static Result<Bytes> lz4Deflate(ByteView plaintext);
   static Result<Bytes> lz4Inflate(ByteView compressed);
-  // Into a buffer, which is grown as needed. The result is the length written.
-  static Result<uint64_t> lz4Deflate(ByteView plaintext, Buffer& into);
+  // Into a buffer, which is grown as needed. The result is the length written, from `start` on.
+  static Result<uint64_t> lz4Deflate(ByteView plaintext, Buffer& into, uint64_t start = 0);
   static Result<uint64_t> lz4Inflate(ByteView compressed, Buffer& into);
 };
 

@@ -20,7 +20,8 @@ class Encryptor final {
 
   // stretchEncryptionKey matters to key sets of version 1 only: it chooses between their two keys.
   Result<Bytes> encrypt(ByteView plaintext, bool stretchEncryptionKey) const;
-  // Into a buffer, which is grown as needed. The result is the length of the encrypted object.
+  // Into a buffer, which is grown as needed. The result is the length of the encrypted object. The plaintext may lie in
+  // the same buffer, behind the room for the header, if the buffer need not grow.
   Result<uint64_t> encrypt(ByteView plaintext, Buffer& into, bool stretchEncryptionKey) const;
   // With the keys of an existing object: the same bytes again.
   Result<uint64_t> encrypt(ByteView plaintext, const ObjectKeys& keys, Buffer& into, bool stretchEncryptionKey) const;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "core/base/Bytes.h"
 #include "core/base/Result.h"
@@ -24,6 +25,11 @@ class Buffer {
   uint64_t bufferSize() const { return size_; }
   ByteSpan span() { return {bytes_, size_}; }
   ByteView first(uint64_t length) const { return {bytes_, length}; }
+
+  void swap(Buffer& other) {
+    std::swap(bytes_, other.bytes_);
+    std::swap(size_, other.size_);
+  }
 
   Result<> grow();  // moves the bytes
   Result<> growToAtLeast(uint64_t size);

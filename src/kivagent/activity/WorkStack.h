@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -27,6 +28,14 @@ class WorkStack final {
       items_.insert(items_.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
     }
     changed_.notify_all();
+  }
+  // For whoever finds nothing else to do.
+  void pushLast(Item item) {
+    {
+      const std::lock_guard lock(mutex_);
+      items_.push_front(std::move(item));
+    }
+    changed_.notify_one();
   }
 
   // Waits until there is an item. Answers nothing once the stop is requested or all work is done.
@@ -57,7 +66,7 @@ class WorkStack final {
 
  private:
   std::mutex mutex_;  // guards the two below
-  std::vector<Item> items_;
+  std::deque<Item> items_;
   bool isFinished_ = false;
   std::condition_variable_any changed_, finished_;
 };

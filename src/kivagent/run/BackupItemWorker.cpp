@@ -1,6 +1,7 @@
 #include "kivagent/run/BackupItemWorker.h"
 
 #include "core/base/ZoLog.h"
+#include "kivagent/run/FileContent.h"
 #include "platform/XattrSet.h"
 
 namespace kiv {
@@ -20,16 +21,21 @@ void BackupItemWorker::run(const std::stop_token& stop, const HTTPThrottle& thro
     if (!work) return;
     if (const auto* node = std::get_if<NodeBackupItem>(&*work))
       node->process(*this);
+    else if (TreeBackupItem* const* tree = std::get_if<TreeBackupItem*>(&*work))
+      (*tree)->process(*this);
     else
-      std::get<TreeBackupItem*>(*work)->process(*this);
+      // After a stop everybody waits for the files in hand, so help goes on to their end.
+      while (std::get<std::shared_ptr<FileContent>>(*work)->help(*this) && stop.stop_requested()) {
+      }
     if (iterationsBetweenSleeps_ > 0 && ++iterations_ % iterationsBetweenSleeps_ == 0)
       control.wait(std::chrono::milliseconds(100));
   }
 }
 
 Result<BackupSetWriter::PutBlob> BackupItemWorker::putBlob(ByteView blob, const std::string& path,
-                                                           const BackupRunnerFolder& folder) {
-  return prepared().writer->putBlob(blob, path, folder.uuid(), buffers_, uploadOptions_);
+                                                           const BackupRunnerFolder& folder,
+                                                           MemoryAllowance::Chunk* memory) {
+  return prepared().writer->putBlob(blob, path, folder.uuid(), buffers_, uploadOptions_, memory);
 }
 
 Result<BlobLoc> BackupItemWorker::putTree(const Tree& tree, const BackupRunnerFolder& folder) {

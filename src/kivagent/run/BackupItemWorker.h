@@ -25,7 +25,8 @@ class BackupItemWorker final {
   PreparedRun& prepared() { return pass_.prepared; }
   BufferSet& buffers() { return buffers_; }
 
-  Result<BackupSetWriter::PutBlob> putBlob(ByteView blob, const std::string& path, const BackupRunnerFolder& folder);
+  Result<BackupSetWriter::PutBlob> putBlob(ByteView blob, const std::string& path, const BackupRunnerFolder& folder,
+                                           MemoryAllowance::Chunk* memory = nullptr);
   Result<BlobLoc> putTree(const Tree& tree, const BackupRunnerFolder& folder);
   Result<std::shared_ptr<const Tree>> tree(const Node& node);
 

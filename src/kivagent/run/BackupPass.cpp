@@ -7,7 +7,7 @@ namespace kiv {
 BackupPass::BackupPass(Run& run, PreparedRun& prepared)
     : run(run), prepared(prepared), freeSpace(run, *prepared.slfs, prepared.plan.planUUID) {
   const auto rootNode = [](const auto& record) { return record ? record->node : nullptr; };
-  std::vector<Work> work;
+  std::vector<BackupWork> work;
   for (const auto& folder : prepared.folders) {
     const auto status = folder->source().status("/");
     if (!status) {

@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <variant>
 
 #include "kivagent/activity/WorkStack.h"
 #include "kivagent/run/FreeSpace.h"
@@ -16,8 +15,6 @@ namespace kiv {
 // The walk over all folders of a run: what its workers share. Ends when every folder has its record.
 class BackupPass final {
  public:
-  using Work = std::variant<TreeBackupItem*, NodeBackupItem>;
-
   BackupPass(Run& run, PreparedRun& prepared);
 
   // The root of a folder is done; it has no node when it could not be read.
@@ -32,7 +29,7 @@ class BackupPass final {
 
   Run& run;
   PreparedRun& prepared;
-  WorkStack<Work> stack;
+  WorkStack<BackupWork> stack;
   FreeSpace freeSpace;
 
  private:

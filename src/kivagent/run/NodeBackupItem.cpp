@@ -1,14 +1,13 @@
 #include "kivagent/run/NodeBackupItem.h"
 
-#include "backupset/write/Chunker.h"
 #include "kivagent/run/BackupItemWorker.h"
+#include "kivagent/run/FileContent.h"
 
 namespace kiv {
 namespace {
 
 constexpr int64_t kEndedEarly = -4;
 constexpr uint64_t kLeastHoles = 65'536;  // fewer bytes are not worth a list
-constexpr uint64_t kLongestChunk = 50'000'000;
 constexpr std::chrono::milliseconds kClockStep{10};
 
 // Some stored nodes have whole seconds.
@@ -82,24 +81,12 @@ class Reader {
   }
 
   Result<std::vector<BlobLoc>> putContent(Source::File& file, uint64_t size) {
-    std::vector<BlobLoc> blobLocs;
-    if (size == 0) return blobLocs;
-    const auto chunker = ChunkerFactory::chunkerForInputStream(file, worker_.prepared().config.chunkerVersion,
-                                                               worker_.prepared().slfs->provider(), size);
-    Buffer& buffer = worker_.buffers().plaintextBuffer;
-    for (uint64_t left = size; chunker->hasMoreChunks();) {
-      std::optional<MemoryAllowance::Chunk> memory;
-      if (left > MemoryAllowance::kSmallChunk)
-        memory.emplace(worker_.prepared().writer->memory(), std::min(left, kLongestChunk), run_.control.stopToken());
-      const uint64_t length = TRY(chunker->readChunkIntoBuffer(buffer));
-      left -= length;
-      run_.control.waitWhilePaused(run_.control.stopToken());
-      TRY(run_.control.opShouldContinue());
-      auto put = TRY(worker_.putBlob(buffer.first(length), path_, folder_));
-      blobLocs.push_back(std::move(put.blobLoc));
-      wasUploaded_ |= put.uploaded;
-      if (memory) worker_.buffers().release(MemoryAllowance::kSmallChunk);
-    }
+    const PreparedRun& prepared = worker_.prepared();
+    const auto content = std::make_shared<FileContent>(
+        ChunkerFactory::chunkerForInputStream(file, prepared.config.chunkerVersion, prepared.slfs->provider(), size),
+        folder_, path_);
+    auto blobLocs = content->put(worker_);
+    wasUploaded_ |= content->wasUploaded();
     return blobLocs;
   }
 

@@ -14,6 +14,11 @@
 namespace kiv {
 
 class BackupItemWorker;
+class FileContent;
+class TreeBackupItem;
+
+// What a worker takes from the stack: a directory, a file or link, or a part of a large file.
+using BackupWork = std::variant<TreeBackupItem*, NodeBackupItem, std::shared_ptr<FileContent>>;
 
 // One directory on its way through a backup: first unread, then waiting for its entries, then a node. It owns the
 // directories in it that are not done. One worker lists it; any worker may bring an entry's node, each to its own
@@ -50,7 +55,7 @@ class TreeBackupItem final {
     std::shared_ptr<const Node> node;
     std::unique_ptr<TreeBackupItem> directory;  // one that is not done
   };
-  using Work = std::vector<std::variant<TreeBackupItem*, NodeBackupItem>>;
+  using Work = std::vector<BackupWork>;
   using InProgressNodes = std::unordered_map<const TreeBackupItem*, std::shared_ptr<const Node>>;
 
   void loadTrees(BackupItemWorker& worker, const std::string& path);
