@@ -10,6 +10,7 @@
 
 #include "TestRuns.h"
 #include "kivagent/source/LocalSource.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 namespace {
@@ -257,11 +258,13 @@ class ScriptedSource final : public Source {
   struct Script {
     std::function<void(const std::string& name, FileStatus&)> listed = [](auto&, auto&) {};
     std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
+    std::function<void(const std::string& path)> list = [](auto&) {};  // before a directory is opened
   };
   ScriptedSource(const std::string& folder, const Script& script) : files_(folder), script_(script) {}
 
   Result<FileStatus> status(const std::string& path) override { return files_.status(path); }
   Result<std::unique_ptr<Source::Directory>> openDirectory(const std::string& path) override {
+    script_.list(path);
     return std::make_unique<Directory>(TRY(files_.openDirectory(path)), script_);
   }
   Result<std::unique_ptr<Source::File>> openFile(const std::string& path) override {
@@ -352,6 +355,30 @@ TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {
   runs.openSource = nullptr;
   expectClean(runs.run(), runs);
   EXPECT_EQ(runs.check(), "");
+}
+
+TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {
+  if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
+  for (const auto& [directory, look] : std::vector<std::pair<std::string, int>>{{"/", 1}, {"/", 2}, {"/a", 1}}) {
+    SCOPED_TRACE(fmt::format("{} {}", directory, look));
+    TestRuns runs;
+    const std::string mountPoint = runs.source(), volume = mountPoint + "/../volume";
+    for (const char* name : {"/a/file", "/file"}) write(volume + name, name);
+    ASSERT_EQ(::mount(volume.c_str(), mountPoint.c_str(), nullptr, MS_BIND, nullptr), 0);
+    runs.plan.backupFolderPlanMountPointsAreInitialized = true;
+    runs.plan.backupFolderPlansByUUID["FOLDER"].localMountPoint = mountPoint;
+    expectClean(runs.run(), runs);
+    EXPECT_EQ(runs.check(), "");
+
+    std::atomic<int> looks = 0;
+    const ScriptedSource::Script script{.list = [&](const std::string& path) {
+      if (path == directory && ++looks == look) EXPECT_EQ(::umount2(mountPoint.c_str(), MNT_DETACH), 0);
+    }};
+    runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+    runs.run();
+    EXPECT_GE(looks, look);
+    EXPECT_THAT(runs.records(), SizeIs(1));
+  }
 }
 
 TEST(BackupRun, GoesOnAfterACheckpoint) {

@@ -82,6 +82,20 @@ TEST_F(Shares, LoseNoFilesWithTheirConnection) {
   EXPECT_EQ(again.countOfFilesUploaded, 0u);
   EXPECT_EQ(again.totalFiles, 51u);
 
+  // Between two folders of one run.
+  runs_.plan.backupFolderPlansByUUID["FOLDER2"] = runs_.plan.backupFolderPlansByUUID["FOLDER"];
+  runs_.plan.backupFolderPlansByUUID["FOLDER2"].backupFolderUUID = "FOLDER2";
+  std::ifstream old;
+  runs_.recordWasCreated = [&](const BackupRecord&) {
+    if (old.is_open()) return;
+    old.open(at("source/a/0"));  // or the next mount might have the number of this one
+    TestShare::takeAway(mounted_->mountPoint());
+  };
+  std::ofstream(at("source/new")) << "in both";
+  expectClean(runs_.run());
+  EXPECT_TRUE(old.is_open());
+  old.close();
+
   // The set is elsewhere now, and only the files are out of reach.
   fs::copy(at("location"), runs_.source() + "/../location", fs::copy_options::recursive);
   runs_.storageLocation.path = "ROOT:" + fs::canonical(runs_.source() + "/../location").string();

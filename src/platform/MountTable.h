@@ -34,6 +34,7 @@ struct MountedFileSystem {
 // All that can be reached, pseudo file systems too, in the order in which it was mounted. Asks no disk, so there are no
 // names.
 Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table = "/proc/self/mountinfo");
+Result<bool> isMountPoint(const std::string& path);  // now
 
 class MountTable {
  public:

@@ -15,12 +15,11 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
-    Root& root = roots_[folder.get()];
-    root.status = *status;
+    auto& root = roots_[folder.get()];
     if (status->isDirectory()) {
-      root.directory = std::make_unique<TreeBackupItem>(*folder, nullptr, 0, latestNode,
-                                                        rootNode(folder->latestCompleteBackupRecord));
-      work.push_back(root.directory.get());
+      root = std::make_unique<TreeBackupItem>(*folder, nullptr, 0, latestNode,
+                                              rootNode(folder->latestCompleteBackupRecord));
+      work.push_back(root.get());
     } else {
       work.push_back(NodeBackupItem(*folder, nullptr, 0, *status));
     }
@@ -31,19 +30,12 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
 
 void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<const Node> node) {
   const std::lock_guard lock(mutex_);
+  const auto mounted = folder.checkMounted(folder.source().status("/"));
+  if (node && !mounted) run.errors.errorOccurred(mounted.error(), folder);
   // After a stop, all that was not read any more is missing in the node.
-  if (node && !run.control.stopRequested() && isStillMounted(folder))
-    finishFolder(run, prepared, folder, std::move(node));
+  if (node && mounted && !run.control.stopRequested()) finishFolder(run, prepared, folder, std::move(node));
   roots_.erase(&folder);
   if (roots_.empty()) stack.finish();
-}
-
-// A volume that goes leaves an empty directory behind, which must not become the folder's newest record.
-bool BackupPass::isStillMounted(BackupRunnerFolder& folder) {
-  const auto status = folder.source().status("/");
-  if (status && status->isOnMountOf(roots_.at(&folder).status)) return true;
-  run.errors.errorOccurred(Error(RunControl::errorDomain, -35, "Volume not mounted"), folder);
-  return false;
 }
 
 }  // namespace kiv

@@ -20,12 +20,9 @@ class BackupPass final {
   // The root of a folder is done; it has no node when it could not be read.
   void folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<const Node> node);
 
-  struct Root {
-    FileStatus status;                          // when the pass began
-    std::unique_ptr<TreeBackupItem> directory;  // null when the folder is a file
-  };
-  // The roots of all folders that are not done. To be called only while no worker runs.
-  const std::map<BackupRunnerFolder*, Root>& unfinishedRoots() const { return roots_; }
+  // By folder, those that are not done; null when the folder is a file.
+  using Roots = std::map<BackupRunnerFolder*, std::unique_ptr<TreeBackupItem>>;
+  const Roots& unfinishedRoots() const { return roots_; }  // to be called only while no worker runs
 
   Run& run;
   PreparedRun& prepared;
@@ -33,10 +30,8 @@ class BackupPass final {
   FreeSpace freeSpace;
 
  private:
-  bool isStillMounted(BackupRunnerFolder& folder);
-
   std::mutex mutex_;  // held while a folder gets its record
-  std::map<BackupRunnerFolder*, Root> roots_;
+  Roots roots_;
 };
 
 }  // namespace kiv

@@ -6,16 +6,24 @@
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/Text.h"
+#include "kivagent/run/RunControl.h"
 #include "kivagent/source/APFSSnapshot.h"
 
 namespace kiv {
+
+static Result<FileStatus> firstStatus(Source& source) {
+  // To open a directory also mounts what waits for its first use.
+  if (const auto directory = source.openDirectory("/")) return (*directory)->status();
+  return source.status("/");
+}
 
 BackupRunnerFolder::BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source)
     : plan_(std::move(plan)),
       location_(std::move(location)),
       realLocalPath_(
           stringByDeletingTrailingSlash(stringByAppendingPathComponent(location_.mountPoint, location_.relativePath))),
-      source_(std::move(source)) {}
+      source_(std::move(source)),
+      firstStatus_(firstStatus(*source_)) {}
 
 Result<std::unique_ptr<BackupRunnerFolder>> BackupRunnerFolder::create(
     BackupFolderPlan plan, Location location, std::unique_ptr<Source> source,
@@ -55,6 +63,14 @@ Result<> BackupRunnerFolder::addExclusions(const std::vector<std::string>& exclu
 std::string BackupRunnerFolder::realLocalPath(const std::string& relativePath) const {
   if (relativePath == "/") return realLocalPath_;
   return realLocalPath_ == "/" ? relativePath : realLocalPath_ + relativePath;
+}
+
+Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const {
+  // A share is another mount after each lost connection, and its source sees to it that it is there.
+  const bool isOnShare = location_.mountPoint.starts_with("//");
+  if (isOnShare && !root) return fail(root.error());
+  if (isOnShare || (root && firstStatus_ && root->isOnMountOf(*firstStatus_))) return {};
+  return fail(RunControl::errorDomain, -35, "Volume not mounted");
 }
 
 bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std::string& name) const {

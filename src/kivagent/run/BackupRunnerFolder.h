@@ -37,6 +37,9 @@ class BackupRunnerFolder final {
   const std::string& realLocalPath() const { return realLocalPath_; }
   std::string realLocalPath(const std::string& relativePath) const;
   Source& source() const { return *source_; }
+  // A volume that goes leaves an empty directory behind: what is missing there was not deleted. Fails with -35 unless
+  // the status, that of "/" a moment ago, is one of the volume that was there when this object was made.
+  Result<> checkMounted(const Result<FileStatus>& root) const;
 
   // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
   bool itemIsExcluded(const std::string& directory, const std::string& name) const;
@@ -58,6 +61,7 @@ class BackupRunnerFolder final {
   const Location location_;
   const std::string realLocalPath_;
   const std::unique_ptr<Source> source_;
+  const Result<FileStatus> firstStatus_;  // of "/"
   std::vector<std::string> slashedIgnoredRelativePaths_;
   ExcludeExpressions excludeExpressions_;
 

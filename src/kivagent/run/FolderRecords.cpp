@@ -130,8 +130,8 @@ bool saveInProgressBackupRecords(BackupPass& pass) {
   BackupItemWorker worker(pass, 0);
   for (const auto& [folder, root] : pass.unfinishedRoots()) {
     if (run.control.stopRequested()) return false;
-    if (!root.directory) continue;
-    const auto save = [&, folder = folder, root = root.directory.get()]() -> Result<> {
+    if (!root) continue;
+    const auto save = [&, folder = folder, root = root.get()]() -> Result<> {
       auto node = TRY(root->makeInProgressNode(worker));
       const auto previous = folder->latestBackupRecord;
       if (!node || (previous && previous->node && previous->node->describesSameItemAs(*node))) return {};

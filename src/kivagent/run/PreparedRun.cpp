@@ -201,6 +201,10 @@ Result<std::string> pathOnVolume(const std::string& localPath, const std::string
   return path.starts_with('/') ? path : "/" + path;
 }
 
+Error volumeNotFound(const BackupFolderPlan& plan) {
+  return {RunControl::errorDomain, -2, "Volume not found for backup folder " + plan.localPath.value_or("")};
+}
+
 Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {
   VolumeManager& volumes = run.agent.volumes;
   const std::string localPath = plan.localPath.value_or("");
@@ -213,7 +217,7 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
   const auto volume = plan.useDiskIdentifier ? volumes.volumeForDiskIdentifier(plan.diskIdentifier.value_or(""))
                       : plan.localMountPoint ? volumes.volumeForMountPoint(*plan.localMountPoint)
                                              : volumes.volumeForPath(localPath);
-  if (!volume) return fail(RunControl::errorDomain, -2, "Volume not found for backup folder " + localPath);
+  if (!volume) return fail(volumeNotFound(plan));
 
   BackupRunnerFolder::Location location{.mountPoint = volume->mountPoint, .volumeName = volume->volumeName};
   if (plan.useDiskIdentifier) {
@@ -300,21 +304,22 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   auto latestComplete = latestPath == latestCompletePath ? latest : TRY(readRecord(run, prepared, latestCompletePath));
   if (!latest) latest = latestComplete;
 
-  auto location = locate(run, plan);
-  if (!location) {
+  const auto isMissing = [&](const Error& error) {
     const std::string path = plan.localPath.value_or("");
-    if (location.error().isNotFound() && plan.skipIfNotMounted) {
+    if (error.isNotFound() && plan.skipIfNotMounted) {
       run.log.writeLine(
           fmt::format("Skipping {} because volume {} is not mounted", path, plan.localMountPoint.value_or("")));
       return FolderState::absent;
     }
-    if (location.error().isNotFound() && !run.request.backsUp()) {
+    if (error.isNotFound() && !run.request.backsUp()) {
       run.log.writeLine(fmt::format("Volume for {} is not mounted; applying retention/cleanup only", path));
       return FolderState::absent;
     }
-    run.errors.errorOccurred(location.error());
+    run.errors.errorOccurred(error);
     return FolderState::unfit;
-  }
+  };
+  const auto location = locate(run, plan);
+  if (!location) return isMissing(location.error());
   auto source = openSource(run, prepared, *location);
   if (!source && !run.request.backsUp()) {
     run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
@@ -331,6 +336,9 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
     return FolderState::unfit;
   }
   BackupRunnerFolder& folder = **created;
+  // The list of volumes is a moment old, and what the folder has seen may have been an empty mount point.
+  if (!location->mountPoint.starts_with("//") && !TRY(isMountPoint(location->mountPoint)))
+    return isMissing(volumeNotFound(plan));
   if (folder.volumeIsExcluded()) {
     run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
     return FolderState::unfit;

@@ -24,6 +24,9 @@ void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder,
   if (!relativePath) return handle(error, {.subject = subject}, &folder, {}, false);
   const auto status = folder.source().status(*relativePath);
   const bool hasVanished = *relativePath != "/" && !status && status.error().isNotFound();
+  if (hasVanished)
+    if (const auto mounted = folder.checkMounted(folder.source().status("/")); !mounted)
+      return handle(mounted.error(), {.subject = subject}, &folder, {}, false);
   handle(error, {.subject = subject, .itemHasVanished = hasVanished}, &folder, relativePath,
          status && status->isDirectory());
 }

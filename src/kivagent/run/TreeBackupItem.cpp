@@ -90,6 +90,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   std::vector<std::string> names;
   const auto listed = worker.retryingTimeouts(path, [&]() -> Result<> {
     directory = TRY(folder_.source().openDirectory(path));
+    if (!parent_) TRY(folder_.checkMounted(directory->status()));
     names = TRY(directory->names());
     return {};
   });
@@ -109,7 +110,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     if (folder_.itemIsExcluded(path, name)) continue;
     const auto status = directory->statusOf(name);
     if (!status) {
-      if (!status.error().isNotFound()) run.errors.errorOccurred(status.error(), folder_, join(path, name));
+      run.errors.errorOccurred(status.error(), folder_, join(path, name));
     } else if (isWanted(worker, path, name, *status, directory->status())) {
       addEntry(std::move(name), *status, work);
     }

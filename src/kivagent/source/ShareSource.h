@@ -7,7 +7,8 @@
 
 namespace kiv {
 
-// A folder on a network share. A lost connection is made again for whatever is opened next; what is open fails.
+// A folder on a network share. A lost connection is made again. An open directory goes on with it; an open file fails
+// with ETIMEDOUT, which asks to read it from its beginning: it may be another one by now.
 class ShareSource final : public Source {
  public:
   // The folder's path begins at the share's root.
@@ -20,6 +21,9 @@ class ShareSource final : public Source {
   Attributes attributes(const std::string& path) override;
 
  private:
+  class ShareDirectory;
+  class ShareFile;
+
   template <class Step>
   std::invoke_result_t<Step&> perform(const std::string& path, Step step);
 

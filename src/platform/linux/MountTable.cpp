@@ -147,6 +147,12 @@ Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table) 
   return all;
 }
 
+Result<bool> isMountPoint(const std::string& path) {
+  if (path == "/") return true;  // after chroot, the table may lack it
+  const auto table = TRY(readMountTable());
+  return std::ranges::count(table, path, &MountedFileSystem::mountPoint) > 0;
+}
+
 SystemMountTable::SystemMountTable(Files files)
     : files_(std::move(files)), table_(::open(files_.table.c_str(), O_RDONLY | O_CLOEXEC)) {}
 

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <memory>
 
 #include "core/base/Text.h"
@@ -13,15 +12,6 @@
 #include "storage/local/LocalItemFS.h"
 
 namespace kiv {
-
-namespace {
-
-Result<bool> isMountPoint(const std::string& path) {
-  const auto table = TRY(readMountTable());
-  return std::ranges::count(table, path, &MountedFileSystem::mountPoint) > 0;
-}
-
-}  // namespace
 
 UNCVolume::~UNCVolume() {
   if (isMountPoint(mountPoint_).value_or(false)) unmount(false);
