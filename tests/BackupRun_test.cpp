@@ -90,7 +90,7 @@ TEST(BackupRun, FollowsChanges) {
   write(runs.source() + "/a/link2/file", "a directory");
   fs::remove(runs.source() + "/again");
   fs::remove(runs.source() + "/empty");
-  fs::create_directory(runs.source() + "/empty");
+  fs::create_directory(runs.source() + "/again");
   fs::permissions(runs.source() + "/chunked", fs::perms::owner_all);  // not to be read again
   const Activity activity = runs.run();
   expectClean(activity, runs);

@@ -507,6 +507,8 @@ class Checker:
             self.read(loc)
         self.set.attributes(node)
         if node.get("treeBlobLoc"):
+            if node["dataBlobLocs"]:
+                raise ValueError("a directory with a file's content")
             self.read(node["treeBlobLoc"], lambda data: self.check_tree(path, node, data))
         elif sum(map(self.read, node["dataBlobLocs"])) != node["itemSize"]:
             raise ValueError(f"the content is not {node['itemSize']} bytes long")

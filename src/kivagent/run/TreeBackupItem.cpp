@@ -60,7 +60,8 @@ void TreeBackupItem::process(BackupItemWorker& worker) {
 }
 
 void TreeBackupItem::loadTrees(BackupItemWorker& worker, const std::string& path) {
-  if (latestNode_ && latestNode_->isTree()) {
+  if (latestNode_ && !latestNode_->isTree()) latestNode_ = nullptr;  // a file was in its place
+  if (latestNode_) {
     if (auto tree = worker.tree(*latestNode_)) {
       latestTree_ = *std::move(tree);
     } else {
@@ -85,6 +86,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   Run& run = worker.runState();
   if (latestNode_) node_ = *latestNode_;
   node_.deleted = false;
+  node_.dataBlobLocs.clear();  // which earlier versions left behind where a file had been
 
   std::unique_ptr<Source::Directory> directory;
   std::vector<std::string> names;
