@@ -96,6 +96,14 @@ TEST(BackupRun, FollowsChanges) {
   expectClean(activity, runs);
   EXPECT_EQ(activity.countOfFilesUploaded, 3u);
   EXPECT_EQ(runs.check(), "");
+
+  // Another file of the same size and time.
+  const auto time = fs::last_write_time(runs.source() + "/small2");
+  write(runs.source() + "/new", "old");
+  fs::last_write_time(runs.source() + "/new", time);
+  fs::rename(runs.source() + "/new", runs.source() + "/small2");
+  expectClean(runs.run(), runs);
+  EXPECT_EQ(runs.check(), "");
 }
 
 TEST(BackupRun, IsEncrypted) {

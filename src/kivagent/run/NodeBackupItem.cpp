@@ -37,7 +37,9 @@ class Reader {
     if (latest_ && hasSameContent(*latest_, item_) && !latest_->dataBlobLocs.empty() && !run_.validates()) {
       // The data may have changed since they were listed.
       const FileStatus status = TRY(folder_.source().status(path_));
-      if (hasSameContent(*latest_, status)) return nodeWithStatus(*latest_, status, folder_.source().attributes(path_));
+      // Another file may have been moved to its place.
+      if (hasSameContent(*latest_, status) && latest_->mac_st_ino == status.ino)
+        return nodeWithStatus(*latest_, status, folder_.source().attributes(path_));
     }
     const RunProgress::Upload upload(run_.progress, folder_.realLocalPath(path_), item_.size);
     auto node = readFile();
