@@ -6,6 +6,7 @@
 
 #include "TestRuns.h"
 #include "backupset/read/CachedFile.h"
+#include "core/crypto/Random.h"
 #include "storage/MemoryItemFS.h"
 
 namespace kiv {
@@ -86,10 +87,12 @@ TEST_F(RunUpkeep, PutsTheFixedFilesInOrder) {
   const Json expected = config;
   config["computerName"] = "an earlier name";
   std::ofstream(path) << json::write(config);
-  std::ofstream(runs_.setDirectory() + "/temp/half a pack") << "data";
+  const std::string temp = runs_.setDirectory() + "/temp/";
+  for (const std::string name : {stringWithRandomUUID(), std::string("somebody's")})
+    std::ofstream(temp + name) << "data";
   expectCleanRun();
   EXPECT_EQ(json::parse(contentsOfFile(path).value()).value(), expected);
-  EXPECT_TRUE(fs::is_empty(runs_.setDirectory() + "/temp"));
+  EXPECT_EQ(contentsOfDirectory(temp).value(), std::vector<std::string>{"somebody's"});
 }
 
 TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {

@@ -36,7 +36,7 @@ class TestBackupSet final : private PlanStore {
   }
 
   std::string path() const { return directory_ + "/location/" + plan_.planUUID; }
-  std::unique_ptr<ItemFS> itemFS() const { return std::make_unique<LocalItemFS>("/", directory_ + "/temp"); }
+  std::unique_ptr<ItemFS> itemFS() const { return std::make_unique<LocalItemFS>("/", directory_, "/temp"); }
 
   // One whole job. Afterwards there is no other record, and nothing that this one doesn't need.
   Result<> backUp(const std::string& source, std::unique_ptr<ItemFS> itemFS) {

@@ -100,12 +100,21 @@ class InitializedFlag final : public PlanStore {
   Run& run_;
 };
 
-// Removes what interrupted jobs were about to write.
+// As stringWithRandomUUID() makes them.
+bool isUUID(std::string_view name) {
+  constexpr std::string_view kForm = "XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX";
+  return std::ranges::equal(name, kForm, [](char c, char form) {
+    return form == 'X' ? std::string_view("0123456789ABCDEF").contains(c) : c == form;
+  });
+}
+
+// Removes what interrupted jobs were about to write, and nothing else.
 Result<> emptyTemporaryDirectory(Run& run, const PreparedRun& prepared, const std::string& directory) {
   if (!prepared.slfs->usesTempFiles()) return {};
   const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(directory, &run.control);
   if (!items && !items.error().isNotFound()) return fail(items.error());
   for (const auto& [name, item] : items.value_or(ItemsByName())) {
+    if (!isUUID(name)) continue;
     const std::string path = stringByAppendingPathComponent(directory, name);
     if (const auto removed = prepared.slfs->removeFileAtRelativePath(path, {}, &run.control); !removed)
       LOG_ERROR("error removing temp file {}: {}", path, removed.error());

@@ -11,8 +11,8 @@
 namespace kiv {
 
 StorageLocationFS BackupSetCopier::openLocalFolder(const std::string& path) const {
-  const std::string temp = path + BackupSetPaths(request_.backupSetUUID).temp();
-  return StorageLocationFS({.itemFS = std::make_unique<LocalItemFS>(path, temp), .pathPrefix = path});
+  const std::string temp = BackupSetPaths(request_.backupSetUUID).temp();
+  return StorageLocationFS({.itemFS = std::make_unique<LocalItemFS>(path, path, temp), .pathPrefix = path});
 }
 
 Result<> BackupSetCopier::copy(const StorageLocationFS& from, const StorageLocationFS& to) {

@@ -45,11 +45,11 @@ Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
   }
 
   std::string folder = stringByAppendingPathComponent(volume->mountPoint, path.substr(colon + 1));
-  const std::string tempDir = stringByAppendingPathComponent(folder, request.options.tempRelativePath);
-  return OpenedItemFS{.itemFS = std::make_unique<LocalItemFS>(volume->mountPoint, tempDir),
-                      .pathPrefix = std::move(folder),
-                      .usesTempFiles = true,
-                      .cachesPacksLocally = false};
+  return OpenedItemFS{
+      .itemFS = std::make_unique<LocalItemFS>(volume->mountPoint, folder, request.options.tempRelativePath),
+      .pathPrefix = std::move(folder),
+      .usesTempFiles = true,
+      .cachesPacksLocally = false};
 }
 
 // The stored form names the volume before a colon. In a plain path one would be taken for that.

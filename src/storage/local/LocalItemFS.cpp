@@ -45,14 +45,6 @@ std::invoke_result_t<Call> withEPERMRetry(std::string_view name, const std::stri
   }
 }
 
-Result<Descriptor> openForReading(const std::string& path) {
-  return withEPERMRetry("open", path, [&]() -> Result<Descriptor> {
-    Descriptor file(static_cast<int>(TEMP_FAILURE_RETRY(::open(path.c_str(), O_RDONLY | O_CLOEXEC))));
-    if (!file) return fail(posixError(errno, "failed to open " + path));
-    return file;
-  });
-}
-
 }  // namespace
 
 Item itemWithStatus(std::string name, const FileStatus& status) {
@@ -64,8 +56,11 @@ Item itemWithStatus(std::string name, const FileStatus& status) {
   return item;
 }
 
-LocalItemFS::LocalItemFS(std::string mountPoint, std::string tempDir)
-    : mountPoint_(std::move(mountPoint)), tempDir_(std::move(tempDir)), device_(deviceOf(mountPoint_)) {}
+LocalItemFS::LocalItemFS(std::string mountPoint, std::string_view folder, std::string_view tempRelativePath)
+    : mountPoint_(std::move(mountPoint)),
+      folder_(stringByAppendingPathComponent("", folder)),
+      tempDir_(stringByAppendingPathComponent(folder_, tempRelativePath)),
+      device_(deviceOf(mountPoint_)) {}
 
 Result<> LocalItemFS::checkMounted() const {
   if (mountPoint_.empty()) return {};
@@ -76,6 +71,44 @@ Result<> LocalItemFS::checkMounted() const {
   return {};
 }
 
+Result<LocalItemFS::Place> LocalItemFS::placeOf(const std::string& item) const {
+  const std::string start = slashed(folder_), path = stringByAppendingPathComponent("", item);  // with single slashes
+  if (folder_.empty() || !path.starts_with(start) || path == start) return Place{.path = path};
+  constexpr int kStep = O_PATH | O_DIRECTORY | O_CLOEXEC;
+  Descriptor directory(::open(folder_.c_str(), kStep));
+  size_t next = start.size();
+  for (size_t end; directory && (end = path.find('/', next)) != path.npos; next = end + 1)
+    directory = Descriptor(::openat(directory.get(), path.substr(next, end - next).c_str(), kStep | O_NOFOLLOW));
+  if (!directory) return fail(posixError(errno, "failed to open the directory of " + path));
+  std::string place = fmt::format("/proc/self/fd/{}/{}", directory.get(), path.substr(next));
+  return Place{.directory = std::move(directory), .path = std::move(place), .flags = O_NOFOLLOW};
+}
+
+Result<Descriptor> LocalItemFS::open(const std::string& path, int flags) const {
+  const Place place = TRY(placeOf(path));
+  Descriptor item(::open(place.path.c_str(), flags | place.flags | O_CLOEXEC));
+  if (!item) return fail(posixError(errno, "failed to open " + path));
+  return item;
+}
+
+Result<Descriptor> LocalItemFS::openForReading(const std::string& path) const {
+  const auto item = open(path, O_PATH);
+  if (!item && isMissing(item.error())) {
+    TRY(checkMounted());
+    return fail(kErrorDomain, -2, "not found: " + path);
+  }
+  if (!item) return fail(item.error());
+  // A pipe would keep us waiting.
+  const FileStatus status = TRY(FileStatus::ofDescriptor(item->get()));
+  if (!status.isRegularFile()) return fail(kErrorDomain, -1, path + " is not a regular file");
+  return withEPERMRetry("open", path, [&]() -> Result<Descriptor> {
+    const std::string self = fmt::format("/proc/self/fd/{}", item->get());
+    Descriptor file(static_cast<int>(TEMP_FAILURE_RETRY(::open(self.c_str(), O_RDONLY | O_CLOEXEC))));
+    if (!file) return fail(posixError(errno, "failed to open " + path));
+    return file;
+  });
+}
+
 // --- Objects ---
 
 Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
@@ -83,16 +116,16 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
   TRY(refuseDeletedItems(includeDeletedItems));
   TRY(shouldContinue(opDelegate));
   ItemsByName items;
-  const auto names = contentsOfDirectory(path);
-  if (!names && isMissing(names.error())) {
+  const auto directory = open(path, O_RDONLY | O_DIRECTORY);
+  if (!directory && isMissing(directory.error())) {
     TRY(checkMounted());
     return items;
   }
-  if (!names && names.error().code() == posix::kENOTDIR)
+  if (!directory && directory.error().code() == posix::kENOTDIR)
     return fail(kErrorDomain, -1, path + " exists and is not a directory");
-  if (!names) return fail(names.error());
-  for (const auto& name : *names) {
-    const auto status = FileStatus::ofPath(path + "/" + name);
+  if (!directory) return fail(directory.error());
+  for (const auto& name : TRY(contentsOfDirectory(fmt::format("/proc/self/fd/{}", directory->get())))) {
+    const auto status = FileStatus::ofItem(directory->get(), name);
     if (!status && isMissing(status.error())) continue;  // removed since
     if (!status) return fail(status.error());
     items.emplace(name, itemWithStatus(name, *status));
@@ -103,7 +136,8 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
 
 Result<Item> LocalItemFS::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  const auto status = FileStatus::ofPath(path);
+  const auto place = placeOf(path);
+  const auto status = place ? FileStatus::ofPath(place->path) : fail(place.error());
   if (status) return itemWithStatus(lastPathComponent(path), *status);
   if (!isMissing(status.error())) return fail(status.error());
   TRY(checkMounted());
@@ -113,28 +147,21 @@ Result<Item> LocalItemFS::itemAtPath(const std::string& path, OpDelegate* opDele
 Result<Bytes> LocalItemFS::contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*,
                                                 OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  auto contents = contentsOfFile(path);
-  if (!contents) {
-    LOG_DEBUG("read {}: {}", path, contents.error());
-    if (contents.error().isNotFound()) TRY(checkMounted());
-  }
-  return contents;
+  Descriptor file = TRY(openForReading(path));
+  const FileStatus status = TRY(FileStatus::ofDescriptor(file.get()));
+  return FDInputStream(std::move(file), path).slurp(status.size);
 }
 
 Result<uint64_t> LocalItemFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
                                                   ByteSpan buffer, DataTransferDelegate*, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  auto file = openForReading(path);
-  if (!file) {
-    if (isMissing(file.error())) TRY(checkMounted());
-    return fail(file.error());
-  }
+  Descriptor file = TRY(openForReading(path));
   if (!range) {
-    const FileStatus status = TRY(FileStatus::ofDescriptor(file->get()));
+    const FileStatus status = TRY(FileStatus::ofDescriptor(file.get()));
     range = ByteRange{0, status.size};
   }
   if (buffer.size() < range->length) return fail(kErrorDomain, -1, "buffer smaller than requested range length");
-  FDInputStream stream(*std::move(file), path, FDInputStream::Range{range->location, range->length});
+  FDInputStream stream(std::move(file), path, FDInputStream::Range{range->location, range->length});
   TRY(SimpleBufferedInputStream(stream).readExactly(buffer.first(range->length)));
   return range->length;
 }
@@ -171,7 +198,8 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
     TRY(makeDirectory(directory));
   }
   const std::string temporary = tempDir_ + "/" + stringWithRandomUUID();
-  const Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+  const Place from = TRY(placeOf(temporary)), to = TRY(placeOf(path));
+  const Descriptor file(::open(from.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
   if (!file) return callFailed("open", temporary, "failed to open " + temporary);
 
   FileStatus own;
@@ -183,19 +211,19 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
     if (own.size != contents.size())
       return fail(kErrorDomain, -1,
                   fmt::format("wrote {} bytes to {} but on-disk size is {}", contents.size(), temporary, own.size));
-    if (::rename(temporary.c_str(), path.c_str()) != 0)
+    if (::rename(from.path.c_str(), to.path.c_str()) != 0)
       return callFailed("rename", path, fmt::format("error renaming {} to {}", temporary, path));
     return {};
   };
   if (auto moved = fillAndMove(); !moved) {
-    ::unlink(temporary.c_str());
+    ::unlink(from.path.c_str());
     return moved;
   }
 
   // Some file systems report success and do something else. A file of another writer is none of our business.
-  const FileStatus found = TRY(FileStatus::ofPath(path));
+  const FileStatus found = TRY(FileStatus::ofPath(to.path));
   if (found.ino == own.ino && found.dev == own.dev && found.size != contents.size()) {
-    ::unlink(path.c_str());
+    ::unlink(to.path.c_str());
     return fail(kErrorDomain, -1,
                 fmt::format("rename to {} reported success but on-disk size is {} (expected {})", path, found.size,
                             contents.size()));
@@ -207,17 +235,22 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
 Result<> LocalItemFS::makeDirectory(const std::string& path) {
   if (path.empty() || path == mountPoint_ || directories_.contains(path)) return {};
   const std::string parent = stringByDeletingLastPathComponent(path);
-  bool isNew = ::mkdir(path.c_str(), 0777) == 0;
-  if (!isNew && errno == ENOENT) {
+  const mode_t mode = parent == folder_ && ::geteuid() == 0 ? 0700 : 0777;
+  const auto make = [&]() -> Result<> {
+    const Place place = TRY(placeOf(path));
+    if (::mkdir(place.path.c_str(), mode) == 0) return {};
+    return fail(posixError(errno, "failed to make directory " + path));
+  };
+  auto made = make();
+  if (!made && isMissing(made.error())) {
     TRY(makeDirectory(parent));
-    isNew = ::mkdir(path.c_str(), 0777) == 0;
+    made = make();
   }
-  struct stat status;
-  if (isNew)
+  if (made)
     TRY(syncDirectory(parent));
-  else if (errno != EEXIST)
-    return callFailed("mkdir", path, "failed to make directory " + path);
-  else if (::stat(path.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+  else if (made.error().code() != posix::kEEXIST)
+    return made;
+  else if (!open(path, O_PATH | O_DIRECTORY))
     return fail(kErrorDomain, -1, fmt::format("failed to create directory {}: it exists and is not a directory", path));
   directories_.insert(path);
   return {};
@@ -226,15 +259,19 @@ Result<> LocalItemFS::makeDirectory(const std::string& path) {
 Result<> LocalItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
                                        OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  if (::unlink(path.c_str()) == 0) return {};
-  if (errno != ENOENT) return callFailed("unlink", path, "unlink " + path);
-  return checkMounted();
+  return remove(path, ::unlink);
 }
 
 Result<> LocalItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  if (::rmdir(path.c_str()) == 0) return {};
-  if (errno != ENOENT) return callFailed("rmdir", path, "rmdir " + path);
+  return remove(path, ::rmdir);
+}
+
+Result<> LocalItemFS::remove(const std::string& path, int (*call)(const char*)) const {
+  const auto place = placeOf(path);
+  if (place && call(place->path.c_str()) == 0) return {};
+  const Error error = place ? posixError(errno, "failed to remove " + path) : place.error();
+  if (!isMissing(error)) return fail(error);
   return checkMounted();
 }
 

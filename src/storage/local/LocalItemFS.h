@@ -6,6 +6,7 @@
 #include <string>
 #include <unordered_set>
 
+#include "core/io/Descriptor.h"
 #include "platform/FileStatus.h"
 #include "storage/ItemFS.h"
 
@@ -19,14 +20,17 @@ Item itemWithStatus(std::string name, const FileStatus& status);
 // A new object is written in the temporary directory, made durable and moved into place. What a disk leaves behind when
 // it is unmounted is an empty directory in its stead: nothing may be written there, and that an object is missing there
 // says nothing. Both are -35.
+//
+// Others may be able to write in the folder, too. So no link in it is followed, nothing but regular files is read, and
+// what root makes directly in it is for root only.
 class LocalItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "LocalItemFSErrorDomain";
   static constexpr int64_t kNotMounted = -35;
 
   LocalItemFS() = default;  // can't write
-  // The temporary directory lies on the same volume as all that is written.
-  LocalItemFS(std::string mountPoint, std::string tempDir);
+  // The folder is that of the location, with the temporary directory in it.
+  LocalItemFS(std::string mountPoint, std::string_view folder, std::string_view tempRelativePath);
 
   std::string errorDomain() const override { return std::string(kErrorDomain); }
 
@@ -53,11 +57,22 @@ class LocalItemFS final : public ItemFS {
   Result<std::unique_ptr<InputStream>> openPath(const std::string& path) override;
 
  private:
+  // An item as system calls take it.
+  struct Place {
+    Descriptor directory;  // what the path begins at, if any
+    std::string path;
+    int flags = 0;  // for open()
+  };
+
   Result<> checkMounted() const;
+  Result<Place> placeOf(const std::string& item) const;
+  Result<Descriptor> open(const std::string& path, int flags) const;
+  Result<Descriptor> openForReading(const std::string& path) const;  // a missing file is -2
   Result<> writeAndMove(ByteView contents, const std::string& path);
   Result<> makeDirectory(const std::string& path);
+  Result<> remove(const std::string& path, int (*call)(const char*)) const;
 
-  const std::string mountPoint_, tempDir_;
+  const std::string mountPoint_, folder_, tempDir_;
   const dev_t device_ = 0;  // of the mount point, when this was made
 
   std::mutex mutex_;                             // guards directories_, and is held while directories are made

@@ -29,9 +29,7 @@ using testing::IsEmpty;
 class LocalPlace final : public ItemFSPlace {
  public:
   ~LocalPlace() override { std::filesystem::remove_all(directory_); }
-  std::unique_ptr<ItemFS> open() override {
-    return std::make_unique<LocalItemFS>(directory_, directory_ + "/location/temp");
-  }
+  std::unique_ptr<ItemFS> open() override { return std::make_unique<LocalItemFS>(directory_, path(), "/temp"); }
   std::string path() const override { return directory_ + "/location"; }
 
  private:
@@ -48,7 +46,7 @@ class LocalItemFSTest : public testing::Test {
     return fs.createFile(contents, path, {}, {}, nullptr, nullptr);
   }
   const std::string directory_ = createUniqueTempDirectory(testing::TempDir() + "/kivXXXXXX").value();
-  LocalItemFS fs_{directory_, directory_ + "/temp"};
+  LocalItemFS fs_{directory_, directory_, "/temp"};
 };
 
 TEST_F(LocalItemFSTest, RefusesObjectsOfZerosAndLeavesNoTemporaryFiles) {
@@ -74,7 +72,7 @@ TEST_F(LocalItemFSTest, ReadsAUsersFiles) {
   ASSERT_EQ(::symlink("file", at("link").c_str()), 0);
   EXPECT_EQ(fs_.lstatPath(at("link"))->mode & S_IFMT, S_IFLNK);
   EXPECT_EQ(fs_.readlinkAtPath(at("link")), "file");
-  EXPECT_EQ(textOf(fs_.openPath(at("link")).value()->slurp().value()), "contents");
+  EXPECT_EQ(textOf(LocalItemFS().openPath(at("link")).value()->slurp().value()), "contents");
   EXPECT_EQ(fs_.aclTextForPath(at("file")).value(), std::nullopt);
   EXPECT_TRUE(fs_.xattrSetForPath(at("file")));
   EXPECT_THAT(fs_.itemNamesInDirectory(directory_).value(), testing::UnorderedElementsAre("file", "link"));
@@ -84,6 +82,37 @@ TEST_F(LocalItemFSTest, ReadsAUsersFiles) {
             "Failed to get contents of directory: No such file or directory");
   EXPECT_EQ(fs_.itemsByNameInDirectory(at("file"), false, nullptr).error().code(), -1);
   EXPECT_EQ(fs_.lstatPath(at("none")).error().code(), posix::kENOENT);
+}
+
+// Made by somebody who would like root to read, empty or fill another directory.
+TEST_F(LocalItemFSTest, FollowsNoLinksInItsFolder) {
+  const std::string outside = at("outside"), folder = at("location");
+  std::filesystem::create_directories(outside + "/inner");
+  std::filesystem::create_directory(folder);
+  ASSERT_TRUE(writeAtomically(outside + "/file", bytesOf("contents"), 0600));
+  std::filesystem::create_directory_symlink(outside, folder + "/set");
+  std::filesystem::create_symlink(outside + "/file", folder + "/link");
+  ASSERT_EQ(::mkfifo((folder + "/pipe").c_str(), 0600), 0);
+
+  LocalItemFS fs(directory_, folder, "/temp");
+  for (const char* path : {"/set", "/set/inner"})
+    EXPECT_FALSE(fs.itemsByNameInDirectory(folder + path, false, nullptr)) << path;
+  for (const char* path : {"/set/file", "/link", "/pipe"}) {
+    EXPECT_FALSE(fs.contentsOfFileAtPath(folder + path, true, nullptr, nullptr)) << path;
+    EXPECT_FALSE(fs.openPath(folder + path)) << path;
+  }
+  EXPECT_FALSE(create(fs, bytesOf("x"), folder + "/set/file"));
+  EXPECT_FALSE(create(fs, bytesOf("x"), folder + "/set/new/file"));
+  EXPECT_FALSE(fs.removeFileAtPath(folder + "/set/file", {}, nullptr));
+  EXPECT_FALSE(fs.removeDirectoryAtPath(folder + "/set/inner", nullptr));
+  EXPECT_FALSE(create(*std::make_unique<LocalItemFS>(directory_, folder, "/set"), bytesOf("x"), folder + "/file"));
+  EXPECT_THAT(contentsOfDirectory(outside).value(), testing::UnorderedElementsAre("file", "inner"));
+  EXPECT_EQ(textOf(contentsOfFile(outside + "/file").value()), "contents");
+
+  // The links themselves can go.
+  ASSERT_TRUE(fs.removeFileAtPath(folder + "/set", {}, nullptr));
+  ASSERT_TRUE(create(fs, bytesOf("x"), folder + "/set/blobpacks/file"));
+  if (::geteuid() == 0) EXPECT_EQ(FileStatus::ofPath(folder + "/set")->mode & 0777, 0700);
 }
 
 TEST_F(LocalItemFSTest, AsksAgainWhenRefusedForAMoment) {
@@ -107,7 +136,7 @@ class MountedFolder : public LocalItemFSTest {
 };
 
 TEST_F(MountedFolder, FullDiskKeepsWhatWasThere) {
-  LocalItemFS fs(mountPoint_, mountPoint_ + "/temp");
+  LocalItemFS fs(mountPoint_, mountPoint_, "/temp");
   const Bytes small(300'000, 1), large(900'000, 2);
   ASSERT_TRUE(create(fs, small, mountPoint_ + "/packs/a"));
   for (const char* name : {"/packs/a", "/packs/b"})
@@ -119,7 +148,7 @@ TEST_F(MountedFolder, FullDiskKeepsWhatWasThere) {
 }
 
 TEST_F(MountedFolder, NeitherWritesNorAnswersForAnUnmountedDisk) {
-  LocalItemFS fs(mountPoint_, mountPoint_ + "/temp");
+  LocalItemFS fs(mountPoint_, mountPoint_, "/temp");
   const std::string object = mountPoint_ + "/packs/a";
   ASSERT_TRUE(create(fs, bytesOf("x"), object));
   ASSERT_EQ(::umount(mountPoint_.c_str()), 0);

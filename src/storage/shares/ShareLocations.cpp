@@ -16,10 +16,10 @@ static Result<OpenedItemFS> openShare(const ItemFSRequest& request, NetworkVolum
   const std::string folder = path.substr(colon + 1);
   auto volume = TRY(volumes.acquire(path.substr(0, colon)));
   std::string pathPrefix = stringByAppendingPathComponent(volume->uncPath(), folder);
-  return OpenedItemFS{.itemFS = std::make_unique<UNCItemFS>(
-                          std::move(volume), stringByAppendingPathComponent(folder, request.options.tempRelativePath)),
-                      .pathPrefix = std::move(pathPrefix),
-                      .usesTempFiles = true};
+  return OpenedItemFS{
+      .itemFS = std::make_unique<UNCItemFS>(std::move(volume), folder, request.options.tempRelativePath),
+      .pathPrefix = std::move(pathPrefix),
+      .usesTempFiles = true};
 }
 
 void registerShareLocations(ItemFSRegistry& registry, NetworkVolumes& volumes) {

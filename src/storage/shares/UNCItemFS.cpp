@@ -7,10 +7,10 @@
 
 namespace kiv {
 
-UNCItemFS::UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string tempRelativePath)
+UNCItemFS::UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string_view folder, std::string tempRelativePath)
     : volume_(std::move(volume)),
-      tempDir_(tempRelativePath.empty() ? ""
-                                        : stringByAppendingPathComponent(volume_->mountPoint(), tempRelativePath)) {}
+      folder_(folder.empty() ? "" : stringByAppendingPathComponent(volume_->mountPoint(), folder)),
+      tempRelativePath_(std::move(tempRelativePath)) {}
 
 Result<std::string> UNCItemFS::localPath(const std::string& path) const {
   const std::string& uncPath = volume_->uncPath();
@@ -28,7 +28,7 @@ Result<std::shared_ptr<LocalItemFS>> UNCItemFS::mountedFiles() {
     const std::lock_guard lock(mutex_);
     if (files_ && mountGeneration_ == generation) return files_;
   }
-  auto files = std::make_shared<LocalItemFS>(volume_->mountPoint(), tempDir_);
+  auto files = std::make_shared<LocalItemFS>(volume_->mountPoint(), folder_, tempRelativePath_);
   TRY(volume_->checkMounted());  // or the device would be the local disk
   const std::lock_guard lock(mutex_);
   mountGeneration_ = generation;

@@ -13,8 +13,9 @@ namespace kiv {
 // files like others; what this adds is that it is mounted again when its connection was lost.
 class UNCItemFS final : public ItemFS {
  public:
-  // Holds the share. The path of the temporary directory begins at the share's root; without one, it can't write.
-  explicit UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string tempRelativePath = {});
+  // Holds the share. The path of the location's folder begins at the share's root; without one, it can't write.
+  explicit UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string_view folder = {},
+                     std::string tempRelativePath = {});
 
   std::string errorDomain() const override { return "UNCItemFSErrorDomain"; }
 
@@ -48,7 +49,7 @@ class UNCItemFS final : public ItemFS {
   Result<std::shared_ptr<LocalItemFS>> mountedFiles();
 
   const std::shared_ptr<UNCVolume> volume_;
-  const std::string tempDir_;
+  const std::string folder_, tempRelativePath_;
 
   std::mutex mutex_;  // guards the files of the mount that was seen last
   std::shared_ptr<LocalItemFS> files_;

@@ -15,7 +15,7 @@ class SharePlace final : public ItemFSPlace {
   std::unique_ptr<ItemFS> open() override {
     if (!share_.isPossible) return nullptr;
     auto volume = factory_.acquire({.uncPath = "//nas/photos", .password = "secret"}).value();
-    return std::make_unique<UNCItemFS>(std::move(volume), "/location/temp");
+    return std::make_unique<UNCItemFS>(std::move(volume), "/location", "/temp");
   }
   std::string path() const override { return "//nas/photos/location"; }
 
@@ -31,7 +31,7 @@ class UNCItemFSTest : public testing::Test {
   void SetUp() override {
     if (!share_.isPossible) GTEST_SKIP() << TestShare::kImpossible;
     volume_ = factory_.acquire({.uncPath = "//nas/photos", .password = "secret"}).value();
-    fs_.emplace(volume_, "/temp");
+    fs_.emplace(volume_, "/", "/temp");
     ASSERT_TRUE(create("//nas/photos/a/file"));
   }
   Result<Item> create(const std::string& path) {
