@@ -29,6 +29,7 @@ class XattrSet final {
   size_t count() const { return values_.size(); }
   std::vector<std::string> names() const;
   const Bytes* valueForName(std::string_view name) const;  // null when there is none
+  XattrSet without(std::string_view name) &&;
 
   // The name under which Linux can store an attribute that may come from another system: "user." goes before a name
   // without a namespace of Linux.

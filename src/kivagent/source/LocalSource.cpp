@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/limits.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 
 #include <algorithm>
@@ -36,8 +37,25 @@ struct Place {
   }
 };
 
+bool givesNoRights(const std::string& path) {
+  struct statvfs volume;
+  return ::statvfs(path.c_str(), &volume) != 0 || volume.f_flag & ST_NOSUID;
+}
+
+Result<FileStatus> statusOf(int descriptor) {
+  FileStatus status = TRY(FileStatus::ofDescriptor(descriptor));
+  if (!status.isDirectory() && status.mode & Source::kModeForRights &&
+      givesNoRights(fmt::format("/proc/self/fd/{}", descriptor)))
+    status.mode &= ~Source::kModeForRights;
+  return status;
+}
+
 Source::Attributes attributesOfPath(const std::string& path) {
-  return {.aclText = FileACL::aclTextForPath(path), .xattrs = XattrSet::fromPath(path)};
+  Source::Attributes attributes{.aclText = FileACL::aclTextForPath(path), .xattrs = XattrSet::fromPath(path)};
+  auto& xattrs = attributes.xattrs;
+  if (xattrs && xattrs->valueForName(Source::kAttributeForRights) && givesNoRights(path))
+    xattrs = (*std::move(xattrs)).without(Source::kAttributeForRights);
+  return attributes;
 }
 
 // Nearly no item has any, and then one call says so. ACLs are among them.
@@ -72,7 +90,7 @@ class LocalFile final : public Source::File {
 
   Result<size_t> read(ByteSpan into) override { return stream_.read(into); }
   std::string description() const override { return stream_.description(); }
-  Result<FileStatus> status() override { return FileStatus::ofDescriptor(descriptor_.get()); }
+  Result<FileStatus> status() override { return statusOf(descriptor_.get()); }
   Source::Attributes attributes() override { return attributesOf(descriptor_.get(), place_.path); }
 
   std::vector<Hole> holes() override {
@@ -100,7 +118,9 @@ class LocalFile final : public Source::File {
 
 Result<FileStatus> LocalSource::status(const std::string& path) {
   const Place place = TRY(Place::of(stringByAppendingPathComponent(folder_, path)));
-  return FileStatus::ofPath(place.path);
+  const Descriptor item(::open(place.path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!item) return fail(posixError(errno, "Failed to read file status"));
+  return statusOf(item.get());
 }
 
 Result<std::unique_ptr<Source::Directory>> LocalSource::openDirectory(const std::string& path) {

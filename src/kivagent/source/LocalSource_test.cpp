@@ -10,6 +10,7 @@
 
 #include "core/io/Descriptor.h"
 #include "core/io/Files.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 namespace {
@@ -25,6 +26,28 @@ class LocalSourceTest : public testing::Test {
   const std::string directory_ = createUniqueTempDirectory(testing::TempDir() + "/source-XXXXXX").value();
   LocalSource source_{directory_};
 };
+
+TEST_F(LocalSourceTest, TakesNoRightsFromVolumesThatGiveNone) {
+  if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
+  const std::string path = directory_ + "/program";
+  const uint8_t capabilities[] = {1, 0, 0, 2, 0, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};  // CAP_NET_RAW
+  for (const unsigned long flags : {0ul, static_cast<unsigned long>(MS_NOSUID)}) {
+    ASSERT_EQ(::mount("kivtest", directory_.c_str(), "tmpfs", flags, "size=1m,mode=2755"), 0);
+    std::ofstream(path) << "#!";
+    ASSERT_EQ(::chmod(path.c_str(), 06755), 0);
+    ASSERT_EQ(::setxattr(path.c_str(), "security.capability", capabilities, sizeof capabilities, 0), 0);
+    {
+      const auto file = source_.openFile("/program").value();
+      const uint32_t mode = S_IFREG | (flags ? 0755 : 06755);
+      EXPECT_EQ(file->status()->mode, mode);
+      EXPECT_EQ(source_.status("/program")->mode, mode);
+      for (const auto& attributes : {file->attributes(), source_.attributes("/program")})
+        EXPECT_EQ(attributes.xattrs->count(), flags ? 0 : 1);
+      EXPECT_EQ(source_.status("/")->mode, S_IFDIR | 02755u) << "only tells whose group new files get";
+    }
+    ASSERT_EQ(::umount(directory_.c_str()), 0);
+  }
+}
 
 TEST_F(LocalSourceTest, ReadsWhereNoPathLeads) {
   const std::string name(250, 'n');

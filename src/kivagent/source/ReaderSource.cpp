@@ -6,8 +6,18 @@
 namespace kiv {
 namespace {
 
+// The user may also have answered in the helper's place.
+Result<FileStatus> statusOf(KivReaderExecutor& executor, const std::string& path) {
+  FileStatus status = TRY(executor.lstat(path));
+  if (!status.isDirectory()) status.mode &= ~Source::kModeForRights;
+  return status;
+}
+
 Source::Attributes attributesOf(KivReaderExecutor& executor, const std::string& path) {
-  return {.aclText = executor.aclTextForPath(path), .xattrs = executor.xattrSetForPath(path)};
+  Source::Attributes attributes{.aclText = executor.aclTextForPath(path), .xattrs = executor.xattrSetForPath(path)};
+  auto& xattrs = attributes.xattrs;
+  if (xattrs) xattrs = (*std::move(xattrs)).without(Source::kAttributeForRights);
+  return attributes;
 }
 
 class ReaderDirectory final : public Source::Directory {
@@ -17,7 +27,9 @@ class ReaderDirectory final : public Source::Directory {
 
   const FileStatus& status() const override { return status_; }
   Result<std::vector<std::string>> names() override { return executor_.contentsOfDirectoryAtPath(path_); }
-  Result<FileStatus> statusOf(const std::string& name) override { return executor_.lstat(slashed(path_) + name); }
+  Result<FileStatus> statusOf(const std::string& name) override {
+    return kiv::statusOf(executor_, slashed(path_) + name);
+  }
   Source::Attributes attributes() override { return attributesOf(executor_, path_); }
 
  private:
@@ -43,13 +55,13 @@ class KivReaderInputStream final : public Source::File {
   // Only paths have one. If another file has taken this one's place, the older status makes sure that the next run sees
   // a difference.
   Result<FileStatus> status() override {
-    const auto now = executor_.lstat(path_);
+    const auto now = statusOf(executor_, path_);
     if (now && now->ino == status_.ino) status_ = *now;
     return status_;
   }
   std::vector<Hole> holes() override {
     auto holes = executor_.holeMapForPath(path_);
-    const auto now = executor_.lstat(path_);
+    const auto now = statusOf(executor_, path_);
     const bool isSame = now && now->ino == status_.ino && now->changeTime == status_.changeTime;
     return holes && isSame ? *std::move(holes) : std::vector<Hole>();
   }
@@ -69,16 +81,16 @@ std::string ReaderSource::at(const std::string& path) const {
 }
 
 Result<FileStatus> ReaderSource::status(const std::string& path) {
-  return executor_->lstat(at(path));
+  return statusOf(*executor_, at(path));
 }
 
 Result<std::unique_ptr<Source::Directory>> ReaderSource::openDirectory(const std::string& path) {
-  const FileStatus status = TRY(executor_->lstat(at(path)));
+  const FileStatus status = TRY(statusOf(*executor_, at(path)));
   return std::make_unique<ReaderDirectory>(*executor_, at(path), status);
 }
 
 Result<std::unique_ptr<Source::File>> ReaderSource::openFile(const std::string& path) {
-  const FileStatus status = TRY(executor_->lstat(at(path)));
+  const FileStatus status = TRY(statusOf(*executor_, at(path)));
   const auto file = TRY(executor_->openPath(at(path)));
   return std::make_unique<KivReaderInputStream>(*executor_, at(path), file, status);
 }

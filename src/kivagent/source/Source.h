@@ -15,8 +15,14 @@ namespace kiv {
 // Where a run reads the files of one backup folder: the local file system, or something that stands for it. Paths begin
 // with "/", the folder itself. Final symbolic links are not followed. What is not there fails with an error that
 // isNotFound(). Any number of threads may read at a time; what they open belongs to each.
+//
+// On volumes that users may bring or mount themselves, a program has no rights of its own, whatever its mode says. So
+// that it gets none when it is restored to another volume, the status and the attributes of an item there lack them.
 class Source {
  public:
+  static constexpr uint32_t kModeForRights = S_ISUID | S_ISGID;  // of all but directories
+  static constexpr std::string_view kAttributeForRights = "security.capability";
+
   // Each may fail by itself.
   struct Attributes {
     Result<std::optional<std::string>> aclText;

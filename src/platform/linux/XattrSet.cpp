@@ -95,6 +95,11 @@ const Bytes* XattrSet::valueForName(std::string_view name) const {
   return found == values_.end() ? nullptr : &found->second;
 }
 
+XattrSet XattrSet::without(std::string_view name) && {
+  if (const auto found = values_.find(name); found != values_.end()) values_.erase(found);
+  return std::move(*this);
+}
+
 std::string XattrSet::linuxName(std::string_view name) {
   for (const std::string_view space : {"user.", "trusted.", "security.", "system.", "btrfs."})
     if (name.starts_with(space)) return std::string(name);
