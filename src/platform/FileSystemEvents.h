@@ -28,8 +28,9 @@ class FileSystemEvents {
 // The system's own events. Only root may have them.
 //
 // Disks are watched as wholes, under their first mount point. What is mounted from elsewhere, a second time or only in
-// part is among the subtrees of every answer, as is a file system that can't be watched. Two changes are not seen:
-// those written through a memory map, until it goes, and those made through a hard link in another directory.
+// part is among the subtrees of every answer, as is a file system that can't be watched. A changed file with several
+// links makes a subtree of its whole file system, since nobody knows where the others are. Changes through a memory map
+// are not seen until it goes.
 Result<std::unique_ptr<FileSystemEvents>> systemFileSystemEvents();
 
 }  // namespace kiv

@@ -71,6 +71,13 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
     EXPECT_THAT(seen.directories, Not(Contains(other))) << name;
   }
 
+  // A change through one link is seen where the other is.
+  const std::string linked = other + "/linked";
+  ASSERT_EQ(::link((other + "/file").c_str(), linked.c_str()), 0);
+  const auto isAround = [&](const std::string& subtree) { return changed.starts_with(subtree); };
+  ASSERT_EQ(::truncate(linked.c_str(), 3), 0);
+  EXPECT_TRUE(std::ranges::any_of(events_->read().subtrees, isAround));
+
   // These may stand where others stood, which had changed elsewhere or are gone.
   fs::create_directory(changed + "/sub");
   EXPECT_THAT(events_->read().subtrees, Contains(changed + "/sub"));
@@ -96,7 +103,10 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
 
   // So quick that both mounts look the same; but what happened in between had no event.
   ASSERT_TRUE(shell("umount $0/second && umount $0/disk && mount -o loop $0/image $0/disk && touch $0/disk/other"));
-  EXPECT_THAT(events_->read().subtrees, Contains(disk));
+  // (Unless another program has a copy of the mount: then it was watched all the time, and the event is there.)
+  seen = events_->read();
+  seen.subtrees.insert(seen.subtrees.end(), seen.directories.begin(), seen.directories.end());
+  EXPECT_THAT(seen.subtrees, Contains(disk));
   EXPECT_THAT(events_->read().subtrees, Not(Contains(disk)));
   ASSERT_TRUE(shell("umount $0/disk"));
   EXPECT_THAT(events_->read().subtrees, Contains(disk));

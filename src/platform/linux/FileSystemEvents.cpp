@@ -15,6 +15,7 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
+#include "platform/FileStatus.h"
 #include "platform/MountTable.h"
 
 namespace kiv {
@@ -63,6 +64,7 @@ class FanotifyEvents final : public FileSystemEvents {
   struct Lookup {
     std::map<FileSystemId, Descriptor> roots;
     std::unordered_map<std::string, std::optional<std::string>> paths;
+    std::set<FileSystemId> changedThroughLinks;
   };
 
   static Descriptor openMountTable() { return Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)); }
@@ -144,18 +146,25 @@ class FanotifyEvents final : public FileSystemEvents {
     const auto* handle = reinterpret_cast<const file_handle*>(info.handle);
     const char* const name = reinterpret_cast<const char*>(handle->f_handle) + handle->handle_bytes;
     const char* const key = reinterpret_cast<const char*>(&info.fsid);
+    FileSystemId id;
+    std::memcpy(&id, &info.fsid, sizeof id);
 
     const auto [found, isNew] = lookup.paths.try_emplace(std::string(key, name));
     std::optional<std::string>& path = found->second;
     if (isNew) {
-      FileSystemId id;
-      std::memcpy(&id, &info.fsid, sizeof id);
       path = pathOf(id, *handle, lookup, changes);
       if (path) changes.directories.push_back(*path);
     }
     // The directory may be another one than was known under this name, and changed where it was before.
     if (path && (mask & FAN_ONDIR) && (mask & (FAN_CREATE | FAN_MOVED_TO)))
       changes.subtrees.push_back(stringByAppendingPathComponent(*path, name));
+    if (path && !(mask & FAN_ONDIR) && (mask & (FAN_ATTRIB | FAN_MODIFY | FAN_CLOSE_WRITE)) &&
+        !lookup.changedThroughLinks.contains(id)) {
+      const auto file = FileStatus::ofPath(*path + "/" + name);
+      if (!file || file->nlink < 2) return;
+      lookup.changedThroughLinks.insert(id);
+      changes.subtrees.push_back(watched_[id]);
+    }
   }
 
   std::optional<std::string> pathOf(FileSystemId id, const file_handle& handle, Lookup& lookup,
