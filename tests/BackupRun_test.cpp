@@ -380,7 +380,9 @@ TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {
 
     std::atomic<int> looks = 0;
     const ScriptedSource::Script script{.list = [&](const std::string& path) {
-      if (path == directory && ++looks == look) EXPECT_EQ(::umount2(mountPoint.c_str(), MNT_DETACH), 0);
+      if (path == directory && ++looks == look) {
+        EXPECT_EQ(::umount2(mountPoint.c_str(), MNT_DETACH), 0);
+      }
     }};
     runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
     runs.run();

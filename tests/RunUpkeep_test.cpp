@@ -88,7 +88,7 @@ TEST_F(RunUpkeep, PutsTheFixedFilesInOrder) {
   config["computerName"] = "an earlier name";
   std::ofstream(path) << json::write(config);
   const std::string temp = runs_.setDirectory() + "/temp/";
-  for (const std::string name : {stringWithRandomUUID(), std::string("somebody's")})
+  for (const std::string& name : {stringWithRandomUUID(), std::string("somebody's")})
     std::ofstream(temp + name) << "data";
   expectCleanRun();
   EXPECT_EQ(json::parse(contentsOfFile(path).value()).value(), expected);
