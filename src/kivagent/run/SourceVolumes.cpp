@@ -10,6 +10,7 @@
 #include "core/crypto/Random.h"
 #include "kivagent/run/BackupSetFiles.h"
 #include "platform/FileStatus.h"
+#include "storage/local/FolderLocations.h"
 
 namespace kiv {
 
@@ -45,7 +46,7 @@ DriveChoice choiceOfDrive(const BackupFolderPlan& allDrives, const Volume& volum
     return json::text(drive, "diskIdentifier") == volume.diskIdentifier;
   };
   if (std::ranges::any_of(allDrives.excludedDrives, isExcluded)) return DriveChoice::excludedByPlan;
-  if (location.provider().isFolder && location.path == volume.diskIdentifier + ":/") return DriveChoice::holdsBackups;
+  if (folderOnVolume(location, volume) == "/") return DriveChoice::holdsBackups;
   const bool isOurs = volume.mountPoint.starts_with(KivAgentConstants::shared().applicationSupportDir);
   if (volume.dontBrowse || volume.mountPoint.empty() || volume.isSMB() || volume.isAFP() || isOurs)
     return DriveChoice::unsuitable;

@@ -38,6 +38,19 @@ TEST_F(SourceVolumes, FindTheCurrentPlaceOfAFolder) {
   EXPECT_EQ(place({.allDrives = true, .localPath = "/mnt/disk"}), "/mnt/disk|-|-|-");
 }
 
+TEST(SourceVolume, IsLeftOutWhereItHoldsTheBackups) {
+  const Volume disk{.diskIdentifier = "ID", .mountPoint = "/mnt/disk"},
+      root{.diskIdentifier = "ROOT", .mountPoint = "/"};
+  for (const auto& [path, volume, choice] :
+       std::vector<std::tuple<std::string, Volume, DriveChoice>>{{"ID:/", disk, DriveChoice::holdsBackups},
+                                                                 {"/mnt/disk:/", disk, DriveChoice::holdsBackups},
+                                                                 {"/mnt/disk:/folder", disk, DriveChoice::included},
+                                                                 {"/mnt/disk2:/", disk, DriveChoice::included},
+                                                                 {"/:/", root, DriveChoice::holdsBackups},
+                                                                 {"/:/mnt/disk", disk, DriveChoice::included}})
+    EXPECT_EQ(choiceOfDrive({}, volume, {.providerType = "folder", .path = path}), choice) << path;
+}
+
 TEST_F(SourceVolumes, AllDrivesKeepTheirFolders) {
   const std::string disk = kTestRoot.directory + "/disk", absent = kTestRoot.directory + "/absent";
   std::filesystem::create_directory(disk);

@@ -8,6 +8,7 @@
 #include "kivagent/server/KivServer.h"
 #include "kivagent/server/PlanReports.h"
 #include "model/BackupPlanSchedule.h"
+#include "storage/local/FolderLocations.h"
 
 namespace kiv {
 namespace {
@@ -269,8 +270,7 @@ bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
       }))
     return true;
   const auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
-  return location && location->provider().isFolder &&
-         location->path.value_or("").starts_with(volume.diskIdentifier + ":");
+  return location && folderOnVolume(*location, volume);
 }
 
 void Agent::volumeManagerVolumeWillOrDidUnmount(const Volume& volume) {

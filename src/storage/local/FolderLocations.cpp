@@ -67,6 +67,14 @@ Result<> describeFolder(ItemFSRequest& request, const Json& params, VolumeLookup
 
 }  // namespace
 
+std::optional<std::string> folderOnVolume(const StorageLocation& location, const Volume& volume) {
+  if (!location.provider().isFolder) return std::nullopt;
+  const std::string path = location.path.value_or("");
+  for (const std::string& name : {volume.diskIdentifier, volume.mountPoint})
+    if (path.starts_with(name + ":")) return path.substr(name.size() + 1);
+  return std::nullopt;
+}
+
 void registerFolderLocations(ItemFSRegistry& registry, VolumeLookup& volumes) {
   registry.add(
       "folder", [&volumes](ItemFSRequest& request) { return openFolder(request, volumes); },

@@ -1,0 +1,58 @@
+#include "kivagent/server/Agent.h"
+
+#include "kivagent/server/BackupSets.h"
+#include "kivagent/server/Locations.h"
+#include "kivagent/server/TestServer.h"
+#include "platform/TestMounts.h"
+
+namespace kiv {
+namespace {
+
+struct OwnMounts {
+  const bool isPossible = keepMountsToOurselves();  // before the server has threads
+};
+
+class AgentTest : protected OwnMounts, public TestServer {
+ protected:
+  Agent& agent() { return server_->agent; }
+  // As one step, in which no run can end.
+  void atOnce(const std::function<void()>& steps) { server_->queue.runAndWait(steps); }
+  bool isIdle() {
+    bool isIdle = false;
+    atOnce([&] { isIdle = agent().isIdle(); });
+    return isIdle;
+  }
+  std::vector<Activity> activities() { return valueOf(server_->activities.allActivities()); }
+  // Until it is given back, jobs on the plan's backup set wait.
+  std::unique_ptr<BackupSetLocks::Lease> holdSet(const BackupPlan& plan) {
+    return server_->locks.tryLease(*plan.storageLocationDbId, plan.planUUID);
+  }
+  Activity waitForBackup(bool aborted) {
+    return waitForEnd([&](const Activity& activity) { return activity.aborted == aborted; });
+  }
+};
+
+TEST_F(AgentTest, StartsWithTheVolumeThatHoldsTheBackups) {
+  if (!isPossible) GTEST_SKIP() << "no right to mount";
+  const std::string disk = std::filesystem::canonical(at("location")).string();
+  const auto mount = [&] { return ::mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND, nullptr); };
+  ASSERT_EQ(mount(), 0);
+  end();
+  start();
+  Json document = newPlan();
+  document["storageLocationId"] =
+      valueOf(addStorageLocation(*server_, "folder", {{"path", disk}, {"name", "Disk"}})).dbId.value();
+  document["scheduleJSON"]["startWhenVolumeIsConnected"] = true;
+  valueOf(saveBackupPlan(*server_, document));
+  end();
+  ::umount2(disk.c_str(), MNT_DETACH);
+  start();
+  ASSERT_EQ(mount(), 0);
+  EXPECT_EQ(waitForBackup(false).errorCount, 0u);
+  end();
+  ::umount2(disk.c_str(), MNT_DETACH);
+  start();
+}
+
+}  // namespace
+}  // namespace kiv
