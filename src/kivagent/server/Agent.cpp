@@ -140,8 +140,9 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
 }
 
 void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {
-  store(last);
   const BackupPlan plan = running.runner->plan();
+  server_.indexFigures.runDidEnd(plan.storageLocationDbId.value_or(0), plan.planUUID);
+  store(last);
   const RunRequest::Mode mode = running.mode;
   {
     std::unique_lock lock(mutex_);

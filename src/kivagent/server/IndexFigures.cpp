@@ -51,4 +51,9 @@ Result<std::optional<IndexFigures::Figures>> IndexFigures::forBackupSet(
   return figures;
 }
 
+void IndexFigures::runDidEnd(int64_t storageLocationDbId, const std::string& backupSetUUID) {
+  const std::lock_guard lock(mutex_);
+  kept_.erase(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID));
+}
+
 }  // namespace kiv

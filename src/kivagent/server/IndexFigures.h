@@ -23,6 +23,8 @@ class IndexFigures final {
   // Nothing while the index doesn't hold all of the set.
   Result<std::optional<Figures>> forBackupSet(int64_t storageLocationDbId, const std::string& backupSetUUID,
                                               const std::string& storageLocationProviderType);
+  // Those that are kept may be old: the run that changed the index is over.
+  void runDidEnd(int64_t storageLocationDbId, const std::string& backupSetUUID);
 
  private:
   struct Kept {
