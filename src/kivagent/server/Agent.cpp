@@ -14,7 +14,7 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kAgentIsEnding = "Agent is ending";
-constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60};
+constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60}, kStoreInterval{3};
 // A plan is not started by its schedule more often, whatever its lasts say.
 constexpr std::chrono::seconds kScheduleInterval{60};
 
@@ -289,10 +289,18 @@ void Agent::activityDidChange(const Activity& activity) {
   server_.queue.post([this, activity] { store(activity); });
 }
 
+void Agent::storeRow(const Activity& activity) {
+  const auto updated = server_.activities.updateActivity(activity);
+  if (updated) return;
+  LOG_ERROR("error updating activities table: {}", updated.error());
+  // Nothing comes after the end of a job, which would seem to go on.
+  if (activity.finishedDate && !updated.error().isNotFound())
+    server_.queue.after(kStoreInterval, [this, activity] { storeRow(activity); });
+}
+
 void Agent::store(const Activity& activity) {
   if (activity.abortReason == kAgentIsEnding) return;  // the next agent finds the job unfinished, as after a kill
-  if (const auto updated = server_.activities.updateActivity(activity); !updated)
-    LOG_ERROR("error updating activities table: {}", updated.error());
+  storeRow(activity);
   // What it left in the cache is of use for a while.
   if (activity.finishedDate && activity.storageLocationDbId && activity.backupSetUUID && server_.cacheCleanup) {
     const auto schedule = activity.type == "backup" ? &CacheCleanupJob::scheduleAfterBackupForStorageLocationDbId

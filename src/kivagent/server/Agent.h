@@ -52,6 +52,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   Running* find(const BackupPlan& plan);
   void runFinished(Running& running, const Activity& last, bool restartRequested);
   void store(const Activity& activity);
+  void storeRow(const Activity& activity);
   bool startsWithVolume(const BackupPlan& plan, const Volume& volume);
   void watchClocks();
 

@@ -32,6 +32,19 @@ class AgentTest : protected OwnMounts, public TestServer {
   }
 };
 
+TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
+  const auto execute = [&](std::string_view sql) {
+    valueOf(server_->database.inDatabase([&](Connection& db) { return db.execute(sql); }));
+  };
+  const BackupPlan plan = addPlan();
+  execute("CREATE TRIGGER full BEFORE UPDATE ON activities BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  const std::string uuid = backUp(plan).uuid;
+  EXPECT_FALSE(valueOf(server_->activities.activityWithUUID(uuid)).finishedDate);
+  execute("DROP TRIGGER full");
+  while (!valueOf(server_->activities.activityWithUUID(uuid)).finishedDate)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+}
+
 TEST_F(AgentTest, StartsWithTheVolumeThatHoldsTheBackups) {
   if (!isPossible) GTEST_SKIP() << "no right to mount";
   const std::string disk = std::filesystem::canonical(at("location")).string();
