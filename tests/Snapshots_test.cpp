@@ -79,6 +79,15 @@ TEST_F(Snapshots, AreReadWhileFilesChange) {
   ::umount2(at("folder/mounted").c_str(), MNT_DETACH);
 }
 
+TEST_F(Snapshots, AreGoneWhenThePostflightScriptRuns) {
+  runs_.plan.postflightScript = "/usr/bin/true";
+  const Activity activity = runs_.run();
+  expectClean(activity);
+  const Bytes log = contentsOfFile(activity.activityLogPath.value()).value();
+  const size_t removed = textOf(log).find("Removed APFS snapshot for " + disk_.mountPoint);
+  EXPECT_LT(removed, textOf(log).find("Executing script"));
+}
+
 TEST_F(Snapshots, AreNotAskedForWhatTheyLack) {
   fs::create_directories(at("folder/inner"));
   ASSERT_TRUE(succeeds({"btrfs", "subvolume", "create", at("folder/subvolume")}));

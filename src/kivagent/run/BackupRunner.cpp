@@ -164,6 +164,7 @@ void BackupRunner::runPlan() {
     if (run_.errors.indexIsCorrupt()) removeCorruptIndex();
   }
   const bool hadErrors = run_.errors.count() > 0;  // what follows doesn't count
+  if (prepared_) removeSnapshots();
   runScriptOf(plan().postflightScript);
 
   const Date endDate = now();
@@ -288,6 +289,19 @@ void BackupRunner::removeCorruptIndex() {
     run_.agent.lasts.setPendingDBRebuildReason("corruptDB", run_.planDbId());
   else
     run_.errors.errorOccurred(removed.error());
+}
+
+// While the post-flight script runs, the volumes are free again.
+void BackupRunner::removeSnapshots() {
+  prepared_->folders.clear();  // they read them
+  for (const auto& [mountPoint, snapshot] : prepared_->snapshots) {
+    if (!snapshot) continue;
+    run_.log.writeLine("Removing APFS snapshot for " + mountPoint);
+    if (const auto removed = snapshot->remove(); removed)
+      run_.log.writeLine("Removed APFS snapshot for " + mountPoint);
+    else
+      run_.errors.errorOccurred(removed.error());
+  }
 }
 
 void BackupRunner::handBackChanges() {

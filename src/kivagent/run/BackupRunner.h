@@ -43,6 +43,7 @@ class BackupRunner final {
   void saveVersion();
   void writeHeader();
   void removeCorruptIndex();
+  void removeSnapshots();
   void handBackChanges();
 
   Run run_;

@@ -241,7 +241,7 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
 }
 
 // All folders of a volume share one snapshot. Null when it can't be had: then the volume is read live.
-std::shared_ptr<const APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const Volume& volume) {
+std::shared_ptr<APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const Volume& volume) {
   if (!run.request.backsUp() || !prepared.plan.useAPFSSnapshots || !APFSSnapshot::isPossible(volume)) return nullptr;
   const auto [snapshot, isNew] = prepared.snapshots.try_emplace(volume.mountPoint);
   if (!isNew) return snapshot->second;

@@ -29,8 +29,7 @@ struct PreparedRun {
   std::unique_ptr<BackupRecordReader> backupRecordReader;
   std::unique_ptr<BackupSetDB> index;
   std::unique_ptr<BackupSetWriter> writer;
-  std::map<std::string, std::shared_ptr<const APFSSnapshot>>
-      snapshots;  // by mount point; null where there can't be one
+  std::map<std::string, std::shared_ptr<APFSSnapshot>> snapshots;  // by mount point; null where there can't be one
   std::vector<std::unique_ptr<BackupRunnerFolder>> folders;
 
   BackupSetCleaner cleaner() const { return {*slfs, plan, decryptor.get(), *index}; }

@@ -32,8 +32,7 @@ bool APFSSnapshot::isPossible(const Volume& volume) {
   return volume.isLocallyAttachedDisk && volume.owner == 0 && SnapshotApi::isSupported(volume.mountPoint);
 }
 
-Result<std::shared_ptr<const APFSSnapshot>> APFSSnapshot::create(const Volume& volume,
-                                                                 const std::string& uniqueIdentifier) {
+Result<std::shared_ptr<APFSSnapshot>> APFSSnapshot::create(const Volume& volume, const std::string& uniqueIdentifier) {
   const std::string name = std::string(namePrefix) + uniqueIdentifier;
   auto created = SnapshotApi::create(volume.mountPoint, name);
   if (!created && created.error().isErrorWithDomain(kPosixErrorDomain, posix::kEEXIST)) {
@@ -41,14 +40,20 @@ Result<std::shared_ptr<const APFSSnapshot>> APFSSnapshot::create(const Volume& v
     created = SnapshotApi::create(volume.mountPoint, name);
   }
   TRY(std::move(created));
-  const std::shared_ptr<APFSSnapshot> snapshot(new APFSSnapshot(volume.mountPoint, name));
+  std::shared_ptr<APFSSnapshot> snapshot(new APFSSnapshot(volume.mountPoint, name));
   snapshot->lock_ = TRY(lock(volume.mountPoint, name, LOCK_SH));
   return snapshot;
 }
 
 APFSSnapshot::~APFSSnapshot() {
+  if (isRemoved_) return;
+  if (const auto removed = remove(); !removed) LOG_ERROR("{}", removed.error());
+}
+
+Result<> APFSSnapshot::remove() {
+  isRemoved_ = true;
   lock_.reset();
-  if (const auto removed = removeUnused(volume_, name_); !removed) LOG_ERROR("{}", removed.error());
+  return removeUnused(volume_, name_);
 }
 
 std::string APFSSnapshot::path() const {

@@ -20,8 +20,9 @@ class APFSSnapshot final {
 
   // Where a volume can't have one, that is no error: its files are read live.
   static bool isPossible(const Volume& volume);
-  static Result<std::shared_ptr<const APFSSnapshot>> create(const Volume& volume, const std::string& uniqueIdentifier);
+  static Result<std::shared_ptr<APFSSnapshot>> create(const Volume& volume, const std::string& uniqueIdentifier);
   ~APFSSnapshot();
+  Result<> remove();  // before the object goes, for those who want to know whether it could be done
 
   std::string path() const;
   const std::string& underlyingVolumeMountPoint() const { return volume_; }
@@ -34,6 +35,7 @@ class APFSSnapshot final {
 
   const std::string volume_, name_;
   Descriptor lock_;
+  bool isRemoved_ = false;
 };
 
 }  // namespace kiv
