@@ -126,6 +126,7 @@ TEST_F(BackupSetsTest, WholeSetsAreCopiedAndDeleted) {
   EXPECT_FALSE(std::filesystem::exists(stored));
   EXPECT_EQ(waitForEnd(uploadBackupSet(*server_, copy, location)->uuid).errorCount, 0);
   EXPECT_EQ(records(plan).size(), 1);
+  EXPECT_EQ(contentsOfDirectory(at("location")).value(), std::vector{plan.planUUID}) << "and nothing beside it";
 
   const size_t before = pushCount();
   valueOf(thinBackupRecords(*server_, *plan.planDbId, 1));

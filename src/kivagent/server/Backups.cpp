@@ -193,9 +193,9 @@ Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
   const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
-  const auto [location, slfs] = TRY(server.openLocation(locationDbId));
-  const auto index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID),
-                                           location.providerType));
+  const auto slfs = TRY(openForWriting(server, plan));
+  const auto index = TRY(
+      BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID), slfs.provider().type));
   return TestBackupRecordCreator::createTestBackupRecords(plan, slfs, server.secrets, server.volumes, *index);
 }
 

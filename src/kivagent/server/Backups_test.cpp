@@ -95,6 +95,21 @@ TEST_F(BackupsTest, DeletedPlanLeavesOnlyItsData) {
                                        "/secrets/backupplanderivedencryptionkey/" + std::to_string(*plan.planDbId)));
 }
 
+TEST_F(BackupsTest, TestRecordsTakeNoPlaceOfOthers) {
+  const BackupPlan plan = addPlan();
+  backUp(plan);
+  BackupRecord record{.backupFolderUUID = plan.backupFolderPlansByUUID.begin()->first, .backupPlanUUID = plan.planUUID};
+  std::vector<std::string> real;
+  for (int second = 0; second < 20; ++second) {
+    record.creationDate = now() + std::chrono::seconds(second);
+    real.push_back("location" + record.relativePath());
+    write(real.back(), "real");
+  }
+  valueOf(createTestBackupRecords(*server_, *plan.planDbId));
+  for (const std::string& path : real) EXPECT_TRUE(read(at(path)) == "real") << path;
+  EXPECT_EQ(sets(), std::vector{plan.planUUID}) << "and nothing beside it";
+}
+
 // An object store that fails at the key set, before or after it has stored it.
 struct FailingItemFS final : MemoryItemFS {
   enum Fault { kNone, kRefuses, kLosesTheAnswer };

@@ -60,7 +60,8 @@ Result<> BackupSetJob::waitAndWork() {
 
   message_ = kind_.doing;
   StorageLocation location = request_.storageLocation;
-  const auto slfs = TRY(StorageLocationFS::open(location, services_.storage, &job_));
+  const auto slfs = TRY(StorageLocationFS::open(location, services_.storage, &job_,
+                                                {.tempRelativePath = BackupSetPaths(request_.backupSetUUID).temp()}));
   return work(slfs);
 }
 
