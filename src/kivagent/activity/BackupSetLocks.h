@@ -7,6 +7,8 @@
 #include <string>
 #include <utility>
 
+#include "core/base/Text.h"
+
 namespace kiv {
 
 // Sees to it that only one job at a time changes a backup set: what one is storing, another would remove as
@@ -32,7 +34,7 @@ class BackupSetLocks final {
 
   // Null while another job has the set.
   std::unique_ptr<Lease> tryLease(int64_t storageLocationDbId, const std::string& backupSetUUID) {
-    Key key(storageLocationDbId, backupSetUUID);
+    Key key(storageLocationDbId, lowercase(backupSetUUID));  // some locations find it in either case
     const std::lock_guard lock(mutex_);
     if (!leased_.insert(key).second) return nullptr;
     return std::make_unique<Lease>(*this, std::move(key));
