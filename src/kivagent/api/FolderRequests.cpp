@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/FolderNodes.h"
@@ -12,12 +14,18 @@ static NetworkShare networkShare(const Json& parameters) {
           .password = text(parameters, "password")};
 }
 
+static Result<Volume> volumeForExistingPath(KivServer& server, const std::string& path) {
+  std::error_code error;
+  if (path.starts_with('/') && std::filesystem::exists(path, error)) return server.volumes.volumeForPath(path);
+  return fail(VolumeManager::errorDomain, -2, "volume not found for " + path);
+}
+
 Result<Json> RequestHandlers::carryOutFolders(Route route, const Json& parameters) {
   switch (route) {
     case Route::volumes:
       return toJSON(server_.volumes.mountedVolumes());
     case Route::volumeForPath:
-      return reply(server_.volumes.volumeForPath(text(parameters, "path")));
+      return reply(volumeForExistingPath(server_, text(parameters, "path")));
     case Route::volumeForDiskIdentifier:
       return reply(server_.volumes.volumeForDiskIdentifier(text(parameters, "diskIdentifier")));
     case Route::rootFolderNodes:

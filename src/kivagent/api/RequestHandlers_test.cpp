@@ -90,6 +90,9 @@ TEST_F(RequestHandlersTest, shows_folders) {
   EXPECT_EQ(answer(Route::itemsInDirectory, {{"directory", at("source/folder")}})["file"]["fileSize"], 1);
   EXPECT_EQ(call(Route::folderNode, {{"path", at("nothing")}}).error().code(), -2);
   EXPECT_FALSE(answer(Route::rootFolderNodes).empty());
+  EXPECT_EQ(answer(Route::volumeForPath, {{"path", at("source")}})["mountPoint"], "/");
+  for (const std::string& path : {at("nothing"), std::string("source"), std::string()})
+    EXPECT_EQ(call(Route::volumeForPath, {{"path", path}}).error().code(), -2) << path;
 }
 
 TEST_F(RequestHandlersTest, keeps_a_network_volume_that_is_in_use) {
