@@ -21,7 +21,8 @@ class BackupRunner final {
   BackupRunner(RunRequest request, const RunEnvironment& agent);
 
   void start();
-  void stop(const std::string& reason) { run_.control.stop(reason); }
+  void stop(const std::string& reason, bool isFinal = false) { run_.control.stop(reason, isFinal); }
+  bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
   void volumeWillOrDidUnmount(const Volume& volume);   // a run that reads it stops

@@ -5,18 +5,19 @@
 
 namespace kiv {
 
-void RunControl::stop(const std::string& reason) {
+void RunControl::stop(const std::string& reason, bool isFinal) {
   LOG_INFO("stop requested; reason={}", reason);
   {
     const std::lock_guard lock(mutex_);
-    stopReason_ = reason;
+    if (!isFinal_) stopReason_ = reason;
+    if (isFinal) isFinal_ = true;
   }
   stop_.request_stop();
 }
 
 void RunControl::restart() {
   restartRequested_ = true;
-  stop("Restarting");
+  stop(std::string(kRestarting));
 }
 
 std::optional<std::string> RunControl::stopReason() const {

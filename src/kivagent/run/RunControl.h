@@ -19,16 +19,18 @@ class RunControl final : public OpDelegate {
  public:
   static constexpr std::string_view errorDomain = "BackupRunnerErrorDomain";
   static constexpr int64_t kStopped = -7;
+  static constexpr std::string_view kRestarting = "Restarting";  // the reason of a restart
 
   // What is checked besides, by whoever asks whether to go on; its error stops the run. Set before the run starts.
   void setCheck(std::function<Result<>()> check) { check_ = std::move(check); }
 
-  void stop(const std::string& reason);  // a later reason replaces an earlier one
-  void restart();                        // the run stops, and is to be started again
+  // A later reason replaces an earlier one, but for that of a final stop, which no restart undoes either.
+  void stop(const std::string& reason, bool isFinal = false);
+  void restart();  // the run stops, and is to be started again
   bool stopRequested() const { return stop_.stop_requested(); }
   std::stop_token stopToken() const { return stop_.get_token(); }
   std::optional<std::string> stopReason() const;
-  bool restartRequested() const { return restartRequested_; }
+  bool restartRequested() const { return restartRequested_ && !isFinal_; }
 
   void setPauseReason(std::optional<std::string> reason);  // absent: not paused
   bool isPaused() const { return isPaused_; }
@@ -44,7 +46,7 @@ class RunControl final : public OpDelegate {
  private:
   std::function<Result<>()> check_;
   std::stop_source stop_;
-  std::atomic<bool> restartRequested_ = false, isPaused_ = false;
+  std::atomic<bool> restartRequested_ = false, isFinal_ = false, isPaused_ = false;
   mutable std::mutex mutex_;  // guards the reasons
   mutable std::condition_variable_any resumed_;
   std::optional<std::string> stopReason_, pauseReason_;

@@ -13,7 +13,6 @@
 namespace kiv {
 namespace {
 
-constexpr std::string_view kAgentIsEnding = "Agent is ending";
 constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60}, kStoreInterval{3};
 // A plan is not started by its schedule more often, whatever its lasts say.
 constexpr std::chrono::seconds kScheduleInterval{60};
@@ -46,6 +45,7 @@ struct Agent::Running final : RunHost {
 
   Agent& agent;
   RunRequest::Mode mode = RunRequest::kBackup;
+  std::optional<RunRequest::Mode> next;  // the run that follows this one, which is being stopped
   Activity last;
   std::unique_ptr<BackupRunner> runner;  // its thread uses the others
 };
@@ -66,7 +66,7 @@ void Agent::start() {
 void Agent::stop() {
   isRunning_ = false;
   scheduleTimer_.reset();
-  stopAllJobs(std::string(kAgentIsEnding));
+  stopAllJobs(std::string(kIsEnding));
 }
 
 bool Agent::isIdle() const {
@@ -88,8 +88,9 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
     LOG_ERROR("failed to find storage location for backup plan {}: {}", plan.planUUID, location.error());
     return;
   }
-  if (find(plan)) {
+  if (Running* running = find(plan)) {
     LOG_INFO("plan {} is already running", plan.planUUID);
+    if (running->runner->isStopping()) running->next = mode;
     return;
   }
 
@@ -143,7 +144,7 @@ void Agent::runFinished(Running& running, const Activity& last, bool restartRequ
   const BackupPlan plan = running.runner->plan();
   server_.indexFigures.runDidEnd(plan.storageLocationDbId.value_or(0), plan.planUUID);
   store(last);
-  const RunRequest::Mode mode = running.mode;
+  const auto next = running.next || !restartRequested ? running.next : running.mode;
   {
     std::unique_lock lock(mutex_);
     const auto found = std::ranges::find(runs_, &running, &std::unique_ptr<Running>::get);
@@ -152,14 +153,25 @@ void Agent::runFinished(Running& running, const Activity& last, bool restartRequ
     lock.unlock();
   }
   if (!isRunning_) return;
-  if (restartRequested)
+  if (next)
     if (const auto current = server_.plans.backupPlanWithDbId(plan.planDbId.value_or(0)); current && current->active)
-      return runBackupPlan(*current, mode, true);
+      return runBackupPlan(*current, *next, restartRequested);
   checkBackupSchedules();
 }
 
 void Agent::stopBackup(const BackupPlan& plan, const std::string& reason) {
-  if (Running* running = find(plan)) running->runner->stop(reason);
+  if (Running* running = find(plan)) {
+    running->next.reset();
+    running->runner->stop(reason, true);
+    // At once: should this agent end before the run, the next one doesn't start it again.
+    if (const Activity activity = running->runner->activity(); !activity.finishedDate) activityDidChange(activity);
+  }
+  const auto activities = server_.activities.activitiesUnfinishedOrUpdatedSince(now());
+  if (!activities) LOG_ERROR("failed to find the thinning jobs of plan {}: {}", plan.planUUID, activities.error());
+  for (const Activity& activity : activities.value_or(std::vector<Activity>()))
+    if (activity.type == "backup" && activity.backupSetUUID == plan.planUUID &&
+        activity.storageLocationDbId == plan.storageLocationDbId)
+      backupSetJobs.cancelJob(activity.uuid, reason);
 }
 
 void Agent::backupPlanWasModified(const BackupPlan& plan) {
@@ -298,8 +310,8 @@ void Agent::storeRow(const Activity& activity) {
     server_.queue.after(kStoreInterval, [this, activity] { storeRow(activity); });
 }
 
-void Agent::store(const Activity& activity) {
-  if (activity.abortReason == kAgentIsEnding) return;  // the next agent finds the job unfinished, as after a kill
+void Agent::store(Activity activity) {
+  if (activity.abortReason == kIsEnding) activity.finishedDate.reset();  // the next agent starts it anew
   storeRow(activity);
   // What it left in the cache is of use for a while.
   if (activity.finishedDate && activity.storageLocationDbId && activity.backupSetUUID && server_.cacheCleanup) {

@@ -21,6 +21,8 @@ class KivServer;
 // what says otherwise. Destroyed after the queue stopped; waits for its jobs then.
 class Agent final : public RunServices, public JobHost, private VolumeManagerListener {
  public:
+  static constexpr std::string_view kIsEnding = "Agent is ending";  // the reason why its jobs are stopped then
+
   explicit Agent(KivServer& server);
   ~Agent() override;
 
@@ -28,8 +30,10 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   void stop();   // everything that runs; what a run had not finished starts anew with the next agent
   bool isIdle() const;
 
-  // Does nothing while the plan runs already. Failures are only logged: whoever asked follows the activities.
+  // Does nothing while the plan runs already; where that run is being stopped, the new one follows it. Failures are
+  // only logged: whoever asked follows the activities.
   void runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false);
+  // For good, also where the run was to start anew. Ends the thinning of the plan's records, too.
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");
   void backupPlanWasModified(const BackupPlan& plan);
   void pauseAllBackupsUntil(std::optional<Date> date);  // nothing: resume
@@ -51,7 +55,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
 
   Running* find(const BackupPlan& plan);
   void runFinished(Running& running, const Activity& last, bool restartRequested);
-  void store(const Activity& activity);
+  void store(Activity activity);
   void storeRow(const Activity& activity);
   bool startsWithVolume(const BackupPlan& plan, const Volume& volume);
   void watchClocks();

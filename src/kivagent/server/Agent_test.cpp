@@ -32,6 +32,50 @@ class AgentTest : protected OwnMounts, public TestServer {
   }
 };
 
+TEST_F(AgentTest, StopOfAUserStays) {
+  const BackupPlan plan = addPlan();
+  auto held = holdSet(plan);
+  atOnce([&] {
+    agent().runBackupPlan(plan);
+    agent().stopBackup(plan);
+    agent().backupPlanWasModified(plan);
+  });
+  EXPECT_EQ(waitForBackup(true).abortReason, "Stop was requested");
+  EXPECT_TRUE(isIdle());
+  held.reset();
+
+  atOnce([&] {
+    agent().runBackupPlan(plan);
+    agent().stopBackup(plan);
+    server_->stop();
+  });
+  end();
+  start();
+  EXPECT_TRUE(isIdle());
+  EXPECT_EQ(activities().size(), 2u);
+}
+
+TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
+  const BackupPlan plan = addPlan();
+  auto held = holdSet(plan);
+  atOnce([&] {
+    agent().runBackupPlan(plan);
+    agent().stopBackup(plan);
+    agent().runBackupPlan(plan);
+    agent().stopBackup(plan);
+  });
+  waitForBackup(true);
+  EXPECT_TRUE(isIdle());
+  atOnce([&] {
+    agent().runBackupPlan(plan);
+    agent().stopBackup(plan);
+    agent().runBackupPlan(plan);
+  });
+  held.reset();
+  waitForBackup(false);
+  EXPECT_EQ(activities().size(), 3u);
+}
+
 TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
   const auto execute = [&](std::string_view sql) {
     valueOf(server_->database.inDatabase([&](Connection& db) { return db.execute(sql); }));
@@ -43,6 +87,15 @@ TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
   execute("DROP TRIGGER full");
   while (!valueOf(server_->activities.activityWithUUID(uuid)).finishedDate)
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
+}
+
+TEST_F(AgentTest, StopsThinning) {
+  const BackupPlan plan = addPlan();
+  EXPECT_FALSE(thinBackupRecords(*server_, *plan.planDbId, 1'000'000'000));
+  const auto held = holdSet(plan);
+  valueOf(thinBackupRecords(*server_, *plan.planDbId, 3'660));
+  valueOf(stopBackupPlan(*server_, *plan.planDbId));
+  EXPECT_EQ(waitForBackup(true).subType, "retention");
 }
 
 TEST_F(AgentTest, StartsWithTheVolumeThatHoldsTheBackups) {

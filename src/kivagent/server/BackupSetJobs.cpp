@@ -91,6 +91,8 @@ Result<Activity> downloadBackupSet(KivServer& server, int64_t storageLocationDbI
 }
 
 Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days) {
+  constexpr int64_t kMostDays = 3'660;
+  if (days > kMostDays) return failure(fmt::format("Backup records can be thinned for at most {} days.", kMostDays));
   BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   StorageLocation location = TRY(server.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0)));
   Activity activity{

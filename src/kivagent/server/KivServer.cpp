@@ -30,6 +30,12 @@ std::unique_ptr<FileSystemEvents> fileSystemEvents() {
   return nullptr;
 }
 
+// One that was being stopped for another reason, such as the word of its user, was over.
+bool wasInterruptedByAgent(const Activity& backup) {
+  return !backup.finishedDate && (!backup.abortReason || backup.abortReason == Agent::kIsEnding ||
+                                  backup.abortReason == RunControl::kRestarting);
+}
+
 }  // namespace
 
 Result<std::unique_ptr<KivServer>> KivServer::create(const KivAgentConstants& constants, MainQueue& queue,
@@ -141,12 +147,12 @@ void KivServer::restartInterruptedBackups() {
   if (const auto marked = activities.markUnfinishedActivitiesAsAborted("backup", "Agent restarted"); !marked)
     recordError("error marking backup activities as aborted", marked.error());
   for (const Activity& activity : *latest) {
-    if (activity.finishedDate || activity.subType != "backup") continue;
-    for (const BackupPlan& plan : *active)
-      if (plan.planDbId == activity.backupPlanDbId) {
-        LOG_INFO("restarting backup plan {}", plan.planUUID);
-        agent.runBackupPlan(plan);
-      }
+    if (!wasInterruptedByAgent(activity) || activity.subType != "backup") continue;
+    for (const BackupPlan& plan : *active) {
+      if (plan.planDbId != activity.backupPlanDbId) continue;
+      LOG_INFO("restarting backup plan {}", plan.planUUID);
+      agent.runBackupPlan(plan);
+    }
   }
 }
 
