@@ -1,6 +1,7 @@
 #include "kivagent/run/BackupPhase.h"
 
 #include <algorithm>
+#include <system_error>
 #include <thread>
 
 #include "core/base/LocalFormats.h"
@@ -21,6 +22,7 @@ namespace {
 
 constexpr std::chrono::nanoseconds kLongestWindow = std::chrono::minutes(15);
 constexpr uint64_t kLeastKBPSPerWorker = 100;
+constexpr int64_t kMostWorkers = 64;
 
 using Workers = std::vector<std::unique_ptr<BackupItemWorker>>;
 
@@ -42,7 +44,12 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
   const std::stop_token runStop = pass.run.control.stopToken();
   const std::stop_callback stopWithRun(runStop, [&] { stop.request_stop(); });
   std::vector<std::jthread> threads;
-  for (size_t i = 0; i < count; ++i) threads.emplace_back([&, i] { workers[i]->run(stop.get_token(), throttle); });
+  try {
+    for (size_t i = 0; i < count; ++i) threads.emplace_back([&, i] { workers[i]->run(stop.get_token(), throttle); });
+  } catch (const std::system_error& error) {
+    LOG_WARN("only {} of {} workers can run now: {}", threads.size(), count, error.what());
+    if (threads.empty()) time = std::min<std::chrono::nanoseconds>(time, std::chrono::seconds(5));
+  }
   const bool isFinished = pass.stack.waitUntilFinished(runStop, time);
   stop.request_stop();
   return isFinished;
@@ -53,7 +60,7 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
   std::jthread calculation = startCalculation(run, prepared);
   BackupPass pass(run, prepared);
   Workers workers;
-  for (int64_t i = 0; i < std::max<int64_t>(prepared.plan.threadCount, 1); ++i)
+  for (int64_t i = 0; i < std::clamp<int64_t>(prepared.plan.threadCount, 1, kMostWorkers); ++i)
     workers.push_back(std::make_unique<BackupItemWorker>(pass, i));
 
   auto window = run.request.firstCheckpoint;

@@ -36,7 +36,10 @@ void saveSessionStart(Run& run, Date date) {
 }
 
 void saveSessionEnd(Run& run, Date date) {
-  change(run, [&](PlanLasts& lasts) { lasts.lastSessionEndDate = date; });
+  change(run, [&](PlanLasts& lasts) {
+    lasts.lastSessionEndDate = date;
+    lasts.killedSessions.reset();
+  });
 }
 
 void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared) {

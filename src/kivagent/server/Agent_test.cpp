@@ -76,6 +76,40 @@ TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
   EXPECT_EQ(activities().size(), 3u);
 }
 
+TEST_F(AgentTest, BackupThatEndsTheAgentWaitsForItsSchedule) {
+  Json document = newPlan();
+  document["scheduleJSON"] = {{"type", "Hourly"}, {"everyHours", 1}};
+  const BackupPlan plan = valueOf(saveBackupPlan(*server_, document));
+  const struct {
+    uint64_t killedBefore;
+    std::optional<std::string> reason;
+    bool startsAgain;
+  } interrupted[] = {{1, {}, true}, {2, {}, false}, {2, "Agent is ending", true}};
+  for (const auto& [killedBefore, reason, startsAgain] : interrupted) {
+    valueOf(server_->lasts.change(*plan.planDbId, [killedBefore = killedBefore](PlanLasts& lasts) {
+      lasts.lastSessionEndDate = now() - std::chrono::days(2);
+      lasts.killedSessions = killedBefore;
+    }));
+    valueOf(server_->activities.insertActivity({.createdDate = now(),
+                                                .updatedDate = now(),
+                                                .uuid = stringWithRandomUUID(),
+                                                .type = "backup",
+                                                .subType = "backup",
+                                                .message = "Backing up",
+                                                .abortReason = reason,
+                                                .backupSetUUID = plan.planUUID,
+                                                .backupPlanDbId = plan.planDbId}));
+    const size_t before = pushCount();
+    end();
+    start();
+    if (startsAgain)
+      waitForEnd([](const Activity&) { return true; }, before);
+    else
+      EXPECT_TRUE(isIdle());
+    EXPECT_EQ(server_->lasts.load(*plan.planDbId)->killedSessions, startsAgain ? std::nullopt : std::optional(3u));
+  }
+}
+
 TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
   const auto execute = [&](std::string_view sql) {
     valueOf(server_->database.inDatabase([&](Connection& db) { return db.execute(sql); }));

@@ -110,6 +110,13 @@ TEST_F(BackupsTest, TestRecordsTakeNoPlaceOfOthers) {
   EXPECT_EQ(sets(), std::vector{plan.planUUID}) << "and nothing beside it";
 }
 
+TEST_F(BackupsTest, TooManyThreadsAreFewer) {
+  Json document = newPlan();
+  document["threadCount"] = 1'000'000'000;
+  write("source/a", "content");
+  EXPECT_EQ(backUp(valueOf(saveBackupPlan(*server_, document))).errorCount, 0);
+}
+
 // An object store that fails at the key set, before or after it has stored it.
 struct FailingItemFS final : MemoryItemFS {
   enum Fault { kNone, kRefuses, kLosesTheAnswer };

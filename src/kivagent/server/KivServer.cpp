@@ -150,10 +150,27 @@ void KivServer::restartInterruptedBackups() {
     if (!wasInterruptedByAgent(activity) || activity.subType != "backup") continue;
     for (const BackupPlan& plan : *active) {
       if (plan.planDbId != activity.backupPlanDbId) continue;
+      if (!activity.abortReason && endsTheAgent(*plan.planDbId)) continue;
       LOG_INFO("restarting backup plan {}", plan.planUUID);
       agent.runBackupPlan(plan);
     }
   }
+}
+
+// Called when a crash or kill has broken off a backup. After several in a row it may be their cause, and would be so
+// for ever: it waits for its schedule then.
+bool KivServer::endsTheAgent(int64_t planDbId) {
+  constexpr uint64_t kMostKills = 3;
+  bool isSuspect = false;
+  const auto saved = lasts.change(planDbId, [&](PlanLasts& lasts) {
+    lasts.killedSessions = lasts.killedSessions.value_or(0) + 1;
+    isSuspect = lasts.killedSessions >= kMostKills;
+    if (isSuspect) lasts.lastSessionEndDate = now();
+  });
+  if (!saved) LOG_ERROR("failed to save lasts: {}", saved.error());
+  if (isSuspect)
+    LOG_ERROR("the agent broke off {} times in backups of plan {}; not restarting it", kMostKills, planDbId);
+  return isSuspect;
 }
 
 // They end with the process.

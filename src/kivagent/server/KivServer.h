@@ -74,6 +74,7 @@ class KivServer final : public NoBackupsAlerterHost,
   void prepareDirectories();
   void recordError(std::string_view what, const Error& error);
   void restartInterruptedBackups();
+  bool endsTheAgent(int64_t planDbId);
   void scheduleWakeUps();
 
   bool restoresUnfinished() override { return agent.restores.containsUnfinishedJobs(); }

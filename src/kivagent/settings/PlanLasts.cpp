@@ -23,6 +23,7 @@ template <class Lasts, class Visit>
 void fields(Lasts& lasts, Visit visit) {
   visit("lastSessionStartDate", lasts.lastSessionStartDate);
   visit("lastSessionEndDate", lasts.lastSessionEndDate);
+  visit("killedSessions", lasts.killedSessions);
   visit("lastBackUpAndValidateSessionStartDate", lasts.lastBackUpAndValidateSessionStartDate);
   visit(kCompleteSnapshotDate, lasts.lastCompleteSnapshotCreationDate);
   visit("lastCompleteSnapshotTotalBytes", lasts.lastCompleteSnapshotTotalBytes);

@@ -17,6 +17,7 @@ namespace kiv {
 struct PlanLasts {
   std::optional<Date> lastSessionStartDate;
   std::optional<Date> lastSessionEndDate;
+  std::optional<uint64_t> killedSessions;  // backups in a row that a crash or kill of the agent broke off
   std::optional<Date> lastBackUpAndValidateSessionStartDate;
   std::optional<Date> lastCompleteSnapshotCreationDate;
   uint64_t lastCompleteSnapshotTotalBytes = 0;
