@@ -69,6 +69,21 @@ TEST_F(RunUpkeep, CompletesAnOldIndex) {
   EXPECT_THAT(runs_.records(), SizeIs(2));
 }
 
+// A restored disk has neither the newest records nor what they need, whatever this computer remembers.
+TEST_F(RunUpkeep, NoticesThatTheLocationIsAnOlderCopy) {
+  const std::string copy = runs_.source() + "/../copy";
+  write("a");
+  expectCleanRun();
+  fs::copy(runs_.setDirectory(), copy, fs::copy_options::recursive);
+  write("b");
+  expectCleanRun();
+  fs::remove_all(runs_.setDirectory());
+  fs::copy(copy, runs_.setDirectory(), fs::copy_options::recursive);
+  expectCleanRun();
+  write("c");
+  expectCleanRun();
+}
+
 TEST_F(RunUpkeep, TouchesNoSetOfAnEarlierVersion) {
   fs::create_directories(runs_.setDirectory() + "/treepacks");
   const Activity activity = runs_.run();

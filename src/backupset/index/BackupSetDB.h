@@ -150,6 +150,7 @@ class BackupSetDB final {
   Result<int64_t> dbIdForBackupRecordWithRelativePath(const std::string& relativePath);  // -2
 
   // --- Which records there are, and how much the set holds (RecordQueries.cpp) ---
+  Result<std::vector<std::string>> relativePathsOfBackupRecords();  // of all folders, unreadable ones too
   // Relative paths of a folder's records, newest first. Unreadable ones are those that could not be read when the index
   // was rebuilt.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
@@ -192,6 +193,8 @@ class BackupSetDB final {
   // need it. The next removal of unreferenced data deletes them, and the pack's object if it was stored after all. Call
   // it before anything else after opening for a run or a rebuild.
   Result<> setUncommittedInvalid();
+  // The same for all that lies in a pack that is gone from storage or damaged.
+  Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
 
  private:
   struct File;

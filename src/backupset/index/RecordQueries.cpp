@@ -38,6 +38,13 @@ Result<uint64_t> number(BackupSetDB& index, std::string_view sql, const Args&...
 
 }  // namespace
 
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfBackupRecords() {
+  return inDatabase([](Connection& db) {
+    return allRows(db.query("SELECT relative_path FROM backup_records"),
+                   [](const Statement& row) { return row.text(0); });
+  });
+}
+
 Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
     const std::string& backupFolderUUID, bool includeUnreadable) {
   return newestFirst(*this, backupFolderUUID, includeUnreadable, "");

@@ -1,5 +1,6 @@
 #include "backupset/index/Removal.h"
 
+#include "backupset/index/BlobIndex.h"
 #include "backupset/index/Names.h"
 #include "backupset/index/Schema.h"
 #include "core/base/Text.h"
@@ -168,6 +169,17 @@ Result<> BackupSetDB::setUncommittedInvalid() {
     const auto blobs = TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE valid = 1 AND pack_file_id IN "
                                       "(SELECT id FROM pack_files WHERE committed = 0)"));
     if (trees || blobs) LOG_INFO("an interrupted run left {} trees and {} packed blobs incomplete", trees, blobs);
+    return {};
+  });
+}
+
+// Trees elsewhere that need it stay: one with the same content would need the same places, and nobody is given these
+// any more.
+Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));
+    TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE pack_file_id = ?", packFileDbId));
+    TRY(db.execute("UPDATE trees SET valid = 0 WHERE pack_file_id = ?", packFileDbId));
     return {};
   });
 }

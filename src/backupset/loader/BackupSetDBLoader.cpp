@@ -56,11 +56,14 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
-  if (!TRY(lacksNewestBackupRecord(opDelegate))) return {};
+  const auto difference = TRY(compareBackupRecords(opDelegate));
+  if (difference == Difference::none) return {};
   return run(delegate, opDelegate, [&]() -> Result<> {
-    auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
-    if (loaded || !loaded.error().isNotFound()) return loaded;
-    LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
+    if (difference == Difference::indexLacksSome) {
+      auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
+      if (loaded || !loaded.error().isNotFound()) return loaded;
+      LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
+    }
     return load();
   });
 }
@@ -245,19 +248,29 @@ Result<> BackupSetDBLoader::finish() {
 
 // --- Records ---
 
-Result<bool> BackupSetDBLoader::lacksNewestBackupRecord(OpDelegate* opDelegate) {
+Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareBackupRecords(OpDelegate* opDelegate) {
+  const auto known = TRY(backupSetDB_.relativePathsOfBackupRecords());
+  std::unordered_set<std::string> gone(known.begin(), known.end());
+  auto difference = Difference::none;
   const auto folders = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate));
   for (const auto& folder : folders) {
-    const auto newest =
-        TRY(backupRecordReader_.relativePathOfLatestBackupRecordForBackupFolderUUID(folder, opDelegate));
-    if (!newest) continue;
-    const auto known = backupSetDB_.dbIdForBackupRecordWithRelativePath(*newest);
-    if (known) continue;
-    if (!known.error().isNotFound()) return fail(known.error());
-    LOG_INFO("the index lacks backup record {}", *newest);
-    return true;
+    const auto stored =
+        TRY(backupRecordReader_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, opDelegate));
+    for (const auto& relativePath : stored) {
+      if (gone.erase(relativePath)) continue;
+      LOG_INFO("the index lacks backup record {}", relativePath);
+      difference = Difference::indexLacksSome;
+    }
   }
-  return false;
+  for (const auto& relativePath : gone) {
+    // A client may have deleted it since.
+    const auto stillKnown = backupSetDB_.dbIdForBackupRecordWithRelativePath(relativePath);
+    if (!stillKnown && stillKnown.error().isNotFound()) continue;
+    TRY(stillKnown);
+    LOG_WARN("backup record {} is gone from the storage location; building the index anew", relativePath);
+    return Difference::someAreGone;
+  }
+  return difference;
 }
 
 Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
@@ -283,12 +296,8 @@ Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
     const auto knownPaths = TRY(backupSetDB_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
         uuid, objects == Objects::areThoseOfTheIndex));
     const std::unordered_set<std::string> known(knownPaths.begin(), knownPaths.end());
-    const auto isKnown = [&](const std::string& path) { return known.contains(path); };
-    if (objects == Objects::areThoseOfTheIndex && std::ranges::count_if(paths, isKnown) < std::ssize(known))
-      return fail(errorDomain, -2, "the index has backup records that are gone");
-
     for (const auto& path : paths | std::views::reverse) {
-      if (isKnown(path))
+      if (known.contains(path))
         LOG_WARN("BackupSetDBLoader: backup record already inserted: {}", path);
       else if (!TRY(loadBackupRecord(path, uuid, objects)))
         continue;

@@ -40,9 +40,9 @@ class BackupSetDBLoader final {
   //
   // Builds the index. One that was complete is built anew; one that is not keeps what an earlier load has entered.
   Result<> loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
-  // For a run that uses a complete index, before it does. A crash, or a copy of the index from an earlier day, can
-  // leave it without the newest records. Usually there is nothing to do, and this costs two or three listings for each
-  // folder.
+  // For a run that uses a complete index, before it does: sees to it that the index has the very records that are
+  // stored. After a crash, or when the index or the storage location is a copy of an earlier day, it lacks some or has
+  // others. Usually there is nothing to do, and this costs a listing for every four months of each folder.
   Result<> loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
 
   // Of the last load.
@@ -76,7 +76,8 @@ class BackupSetDBLoader final {
 
   // --- Records ---
   enum class Objects { areListed, areThoseOfTheIndex };
-  Result<bool> lacksNewestBackupRecord(OpDelegate* opDelegate);
+  enum class Difference { none, indexLacksSome, someAreGone };
+  Result<Difference> compareBackupRecords(OpDelegate* opDelegate);
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);
   Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID);

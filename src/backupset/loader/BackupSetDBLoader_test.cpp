@@ -201,8 +201,8 @@ TEST_F(BackupSetDBLoaderTest, GivesTheTablesThatTheWriterLeftHoweverOftenItIsInt
 TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsCleanUpAway) {
   backUp("lost");
   const auto found = std::ranges::find_if(fs_->files, [](auto& file) { return file.first.contains("/blobpacks/"); });
-  const auto pack = fs_->files.extract(found);
   backUp("kept");
+  fs_->files.erase(found);
   const auto files = fs_->files;
 
   index_.reset();
@@ -314,6 +314,17 @@ TEST_F(BackupSetDBLoaderTest, EntersARecordThatACrashKeptFromTheIndex) {
   ASSERT_TRUE(load(*index_, What::missingRecords));
   EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
   EXPECT_EQ(content(*index_), written);
+}
+
+// A storage location that was set back has neither the newest records nor their packs.
+TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsNewerThanTheSet) {
+  backUp("1");
+  const auto files = fs_->files;
+  const auto old = content(*index_);
+  backUp("2");
+  fs_->files = files;
+  ASSERT_TRUE(load(*index_, What::missingRecords));
+  EXPECT_EQ(content(*index_), old);
 }
 
 // A computer that was set back to an earlier day has an index from then. It lacks new objects and has some that are

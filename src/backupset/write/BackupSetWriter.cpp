@@ -1,5 +1,7 @@
 #include "backupset/write/BackupSetWriter.h"
 
+#include <algorithm>
+
 #include "backupset/format/BackupConfig.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
@@ -99,6 +101,20 @@ Result<BlobLoc> BackupSetWriter::putStandaloneBlob(ByteView object, const std::s
   return blobLoc;
 }
 
+Result<bool> BackupSetWriter::isStored(const std::string& relativePath, OpDelegate* opDelegate) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (storedFiles_.contains(relativePath)) return true;
+  }
+  if (!TRY(slfs_.itemExistsAtRelativePath(relativePath, opDelegate))) {
+    LOG_WARN("{} is gone from the storage location", relativePath);
+    return false;
+  }
+  const std::lock_guard lock(mutex_);
+  storedFiles_.insert(relativePath);
+  return true;
+}
+
 // A copy that the set has and that may be relied on.
 Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& blobIdentifier, ByteView blob,
                                                              const std::string& storageClass, BufferSet& buffers,
@@ -110,15 +126,25 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     return false;
   };
 
-  if (const auto packed = TRY(index_.blobLocForNewestValidPackedBlobWithBlobIdentifier(blobIdentifier, storageClass))) {
+  while (const auto packed =
+             TRY(index_.blobLocForNewestValidPackedBlobWithBlobIdentifier(blobIdentifier, storageClass))) {
     // What is not stored yet is still in memory, as it was put there.
-    if (!validate_ || !packed->packFileIsCommitted || TRY(isGood(packed->blobLoc, {}))) return packed->blobLoc;
+    if (!packed->packFileIsCommitted) return packed->blobLoc;
+    if (!TRY(isStored(*packed->blobLoc.relativePath, opDelegate))) {
+      TRY(index_.setInvalidForPackFileWithRelativePath(*packed->blobLoc.relativePath));
+      continue;  // there may be another copy
+    }
+    if (!validate_ || TRY(isGood(packed->blobLoc, {}))) return packed->blobLoc;
     TRY(index_.setValidForPackedBlobDbId(false, packed->packedBlobDbId));
     return std::nullopt;
   }
 
   const auto entry = TRY(index_.validUnpackedBlobWithBlobIdentifier(blobIdentifier, storageClass));
   if (!entry) return std::nullopt;
+  if (!TRY(isStored(entry->relativePath, opDelegate))) {
+    TRY(index_.setValidForUnpackedBlobDbId(false, entry->unpackedBlobDbId));
+    return std::nullopt;
+  }
   // Of some objects only a listing has told. Such a one may be what this writer would make of the blob.
   const bool isKnown = entry->stretchEncryptionKey && entry->compressionType;
   if (!isKnown && TRY(lengthOfStoredForm(blob, buffers)) != entry->length) return std::nullopt;
@@ -155,16 +181,26 @@ Result<BlobLoc> BackupSetWriter::putTree(const Tree& tree, const std::string& ba
 
 Result<std::optional<BlobLoc>> BackupSetWriter::existingTree(const std::string& blobIdentifier, BufferSet& buffers,
                                                              OpDelegate* opDelegate) {
-  auto blobLoc = TRY(index_.blobLocForNewestValidTreeWithBlobIdentifier(blobIdentifier));
-  if (!blobLoc || !validate_) return blobLoc;
-  for (auto& [uuid, folder] : packSetWritersByBackupFolderUUID_)
-    if (folder.holdsPack(*blobLoc->relativePath)) return blobLoc;
-  const auto valid = readBack(*blobLoc, true, buffers, opDelegate);
-  if (valid) return blobLoc;
-  TRY(shouldContinue(opDelegate));
-  LOG_INFO("replacing invalid tree {}: {}", blobLoc->description(), valid.error());
-  if (const auto marked = index_.setValidForTreeWithBlobLoc(false, *blobLoc); !marked)
-    LOG_ERROR("error setting tree valid=false: {}", marked.error());
+  const auto isInMemory = [&](const std::string& pack) {
+    return std::ranges::any_of(packSetWritersByBackupFolderUUID_,
+                               [&](auto& folder) { return folder.second.holdsPack(pack); });
+  };
+  while (const auto blobLoc = TRY(index_.blobLocForNewestValidTreeWithBlobIdentifier(blobIdentifier))) {
+    const std::string& pack = *blobLoc->relativePath;
+    if (isInMemory(pack)) return blobLoc;
+    if (!TRY(isStored(pack, opDelegate))) {
+      TRY(index_.setInvalidForPackFileWithRelativePath(pack));
+      continue;
+    }
+    if (!validate_) return blobLoc;
+    const auto valid = readBack(*blobLoc, true, buffers, opDelegate);
+    if (valid) return blobLoc;
+    TRY(shouldContinue(opDelegate));
+    LOG_INFO("replacing invalid tree {}: {}", blobLoc->description(), valid.error());
+    if (const auto marked = index_.setValidForTreeWithBlobLoc(false, *blobLoc); !marked)
+      LOG_ERROR("error setting tree valid=false: {}", marked.error());
+    break;
+  }
   return std::nullopt;
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/read/BlobLocReader.h"
@@ -41,6 +43,10 @@ class BackupSetWriter final {
                           const UploadOptions& options);
   // Stores all that was put before, of every folder, and then the record.
   Result<> putBackupRecord(const BackupRecord& record, const UploadOptions& options);
+
+  // Whether a file that the index knows is still there. The index or the storage location may be a copy of an earlier
+  // day, and clean-up may have removed the file since. Asks once for each file.
+  Result<bool> isStored(const std::string& relativePath, OpDelegate* opDelegate);
 
   // To be asked before a large chunk is read into a buffer.
   MemoryAllowance& memory() { return memory_; }
@@ -83,6 +89,9 @@ class BackupSetWriter final {
   BlobLocReader blobLocReader_;
   MemoryAllowance memory_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
+
+  std::mutex mutex_;                             // guards storedFiles_
+  std::unordered_set<std::string> storedFiles_;  // that were asked for
 };
 
 }  // namespace kiv

@@ -94,6 +94,33 @@ TEST_F(BackupSetWriterTest, WorksWithAnyKeys) {
   }
 }
 
+// The index or the storage location can be a copy of an earlier day.
+TEST_F(BackupSetWriterTest, StoresAgainWhatIsGone) {
+  const Bytes large(20'000'001, 7);
+  const auto older = put("twice").value().blobLoc;
+  const auto store = [&] { ASSERT_TRUE(writer_->putBackupRecord(record(putTree("folder", {})), {})); };
+  store();
+  execute("UPDATE packed_blobs SET valid = 0");
+  const auto newer = put("twice").value().blobLoc, alone = put("alone").value().blobLoc;
+  const auto standalone = put(large).value().blobLoc;
+  const Node node{.dataBlobLocs = {alone}};
+  const auto tree = putTree("file", node);
+  execute("UPDATE packed_blobs SET valid = 1");
+  store();
+  start();
+  fs_->requests.clear();
+  EXPECT_EQ(put("alone").value().blobLoc, alone);
+  EXPECT_EQ(put("twice").value().blobLoc, newer);
+  EXPECT_EQ(fs_->requests["item " + *alone.relativePath], 1) << "for each pack";
+
+  for (const auto& each : {alone, standalone, tree}) fs_->files.erase(*each.relativePath);
+  start();
+  EXPECT_EQ(put("twice").value().blobLoc, older) << "another copy";
+  EXPECT_TRUE(put("alone").value().uploaded);
+  EXPECT_TRUE(put(large).value().uploaded);
+  EXPECT_NE(putTree("file", node), tree);
+}
+
 // --- Validating ---
 
 class BackupSetWriterValidationTest : public BackupSetWriterTest {

@@ -221,7 +221,10 @@ TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
   EXPECT_THAT(run<BackupSetUploader>(copy), ElementsAre("refused"));
   EXPECT_FALSE(location_.files.contains(at("backupconfig.json")));
   location_.refused.clear();
+  const std::string cache = CachedFile::cacheDirForStorageLocationDbId(1, uuid_);
+  std::filesystem::create_directories(cache);
   EXPECT_THAT(run<BackupSetUploader>(copy), IsEmpty());
+  EXPECT_FALSE(std::filesystem::exists(cache)) << "it was of another set";
   location_.files[at("temp/x")] = Bytes(10, 1);
   EXPECT_EQ(location_.files, before);
   EXPECT_THAT(run<BackupSetUploader>(folder + "/no such folder/" + uuid_), testing::SizeIs(1));

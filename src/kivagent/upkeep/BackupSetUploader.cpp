@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "backupset/read/CachedFile.h"
 #include "core/base/Text.h"
 #include "core/io/Files.h"
 
@@ -19,6 +20,9 @@ Result<> BackupSetUploader::work(const StorageLocationFS& slfs) {
   if (lastPathComponent(localBackupSetPath_) != request_.backupSetUUID)
     return fail(kind_.errorDomain, -1, fmt::format("{} is not the folder of this backup set", localBackupSetPath_));
   TRY(contentsOfDirectory(localBackupSetPath_));  // a missing folder would count as an empty one
+  // What this computer remembers is of another copy of the set.
+  TRY(CachedFile::removeCacheDirForStorageLocationDbId(request_.storageLocation.dbId.value_or(0),
+                                                       request_.backupSetUUID));
   return copy(openLocalFolder(stringByDeletingLastPathComponent(localBackupSetPath_)), slfs);
 }
 
