@@ -7,6 +7,7 @@
 #include "TestRuns.h"
 #include "backupset/read/CachedFile.h"
 #include "core/crypto/Random.h"
+#include "kivagent/source/LocalSource.h"
 #include "storage/MemoryItemFS.h"
 
 namespace kiv {
@@ -82,6 +83,20 @@ TEST_F(RunUpkeep, NoticesThatTheLocationIsAnOlderCopy) {
   expectCleanRun();
   write("c");
   expectCleanRun();
+}
+
+TEST_F(RunUpkeep, ReplacesARecordThatAClientDeletesMeanwhile) {
+  write("a");
+  expectCleanRun();
+  runs_.openSource = [&](const std::string& path) {
+    const std::string record = runs_.records().at(0);
+    fs::remove(record);
+    const auto index = BackupSetDB::open(indexDirectory(), "folder").value();
+    EXPECT_TRUE(index->deleteBackupRecordWithRelativePath(record.substr(record.find("/" + runs_.plan.planUUID))));
+    return std::make_unique<LocalSource>(path);
+  };
+  expectCleanRun();
+  EXPECT_THAT(runs_.records(), SizeIs(1));
 }
 
 TEST_F(RunUpkeep, TouchesNoSetOfAnEarlierVersion) {

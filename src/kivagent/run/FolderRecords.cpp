@@ -88,7 +88,8 @@ bool needsNewRecord(const PreparedRun& prepared, const BackupRunnerFolder& folde
   return !latest || !latest->node || !latest->node->describesSameItemAs(node) || latest->errorCount() > 0 ||
          latest->backupPlanJSON.is_null() ||
          !BackupPlan::fromJSON(latest->backupPlanJSON).isEqualToBackupPlan(prepared.plan) ||
-         !folder.backupRecordErrors().empty();
+         !folder.backupRecordErrors().empty() ||
+         !prepared.index->dbIdForBackupRecordWithRelativePath(latest->relativePath());  // a client has deleted it
 }
 
 }  // namespace
