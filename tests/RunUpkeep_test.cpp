@@ -85,6 +85,27 @@ TEST_F(RunUpkeep, NoticesThatTheLocationIsAnOlderCopy) {
   expectCleanRun();
 }
 
+TEST_F(RunUpkeep, MendsDirectoriesThatAreLost) {
+  fs::create_directory(runs_.source() + "/directory");
+  write("directory/a");
+  expectCleanRun();
+  for (const bool isThere : {false, true}) {
+    const auto record = runs_.records().at(0);
+    for (const auto& entry : fs::recursive_directory_iterator(runs_.setDirectory() + "/treepacks")) {
+      if (!entry.is_regular_file()) continue;
+      if (isThere)
+        fs::resize_file(entry, 10);
+      else
+        fs::remove(entry);
+    }
+    EXPECT_EQ(runs_.run().errorCount, 0u);
+    fs::remove(record);  // nothing can mend this one
+    EXPECT_EQ(runs_.check(), "");
+    expectCleanRun();
+    EXPECT_THAT(runs_.records(), SizeIs(1));
+  }
+}
+
 TEST_F(RunUpkeep, ReplacesARecordThatAClientDeletesMeanwhile) {
   write("a");
   expectCleanRun();

@@ -43,12 +43,22 @@ Result<BlobLoc> BackupItemWorker::putTree(const Tree& tree, const BackupRunnerFo
 }
 
 Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
-  auto tree = prepared().blobLocReader->treeWithBlobLoc(*node.treeBlobLoc, buffers_, &runState().control);
+  const BlobLoc& blobLoc = *node.treeBlobLoc;
+  const StorageLocationFS& slfs = *prepared().slfs;
+  RunControl& control = runState().control;
+  auto tree = prepared().blobLocReader->treeWithBlobLoc(blobLoc, buffers_, &control);
+  // The copy of a pack on this computer may outlive the pack.
+  if (tree && slfs.cachesPacksLocally() && !prepared().writer->isStored(*blobLoc.relativePath, &control).value_or(true))
+    tree = fail(BackupSetWriter::errorDomain, -2, *blobLoc.relativePath + " is gone from the storage location");
   if (tree) return std::make_shared<const Tree>(*std::move(tree));
-  if (runState().validates()) {
-    LOG_INFO("replacing invalid tree {}", node.treeBlobLoc->description());
-    if (const auto marked = prepared().index->setValidForTreeWithBlobLoc(false, *node.treeBlobLoc); !marked)
-      LOG_ERROR("error setting tree valid=false for {}: {}", node.treeBlobLoc->description(), marked.error());
+
+  // The same directory must not get this place again, nor others one beside it, which may be damaged as well. Unless it
+  // is only that the storage location can't be asked.
+  if (!control.stopRequested() && !tree.error().isTransientError() &&
+      slfs.itemExistsAtRelativePath(*blobLoc.relativePath, &control)) {
+    LOG_INFO("replacing invalid tree {}", blobLoc.description());
+    if (const auto marked = prepared().index->setInvalidForPackFileWithRelativePath(*blobLoc.relativePath); !marked)
+      LOG_ERROR("error setting trees of {} valid=false: {}", *blobLoc.relativePath, marked.error());
   }
   return fail(tree.error());
 }
