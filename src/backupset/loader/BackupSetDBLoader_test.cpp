@@ -327,6 +327,29 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsNewerThanTheSet) {
   EXPECT_EQ(content(*index_), old);
 }
 
+// The power went before the removal of its file was on the disk.
+TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
+  BackupSetWriter writer = this->writer();
+  const auto tree = directory(writer, {{"a", file(writer, "a")}});
+  const auto path = record(tree).relativePath();
+  second_--;
+  ASSERT_TRUE(writer.putBackupRecord(record(tree), {}));
+  const auto files = fs_->files;
+  backUp("new");
+  ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr));
+  clean();
+  for (const bool treeIsBack : {false, true}) {
+    fs_->files[path] = files.at(path);
+    if (treeIsBack) fs_->files[*tree.treeBlobLoc->relativePath] = files.at(*tree.treeBlobLoc->relativePath);
+    ASSERT_TRUE(load(*index_, What::missingRecords));
+    EXPECT_THAT(index_->relativePathsOfBackupRecords().value(), Contains(path));
+    EXPECT_EQ(index_->countOfUnreadableBackupRecords().value(), treeIsBack);
+    ASSERT_TRUE(load(*index_, What::missingRecords));
+    EXPECT_EQ(counts_[0], 0U) << "nothing to do";
+    ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr)) << "as retention does";
+  }
+}
+
 // A computer that was set back to an earlier day has an index from then. It lacks new objects and has some that are
 // gone: what a new backup would find there could not be restored.
 TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsOlderThanTheSet) {

@@ -1,6 +1,7 @@
 #include "kivagent/upkeep/BackupRecordThinner.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/base/LocalFormats.h"
 #include "core/base/ZoLog.h"
@@ -88,24 +89,40 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
                           localText(records.front()->created)));
     return {};
   }
-  const auto newestComplete = std::ranges::find(records, true, &Record::isComplete);
-  const Record* const alwaysKept = newestComplete == records.end() ? nullptr : *newestComplete;
+  // Those whose data are lost are thinned like others, but can't stand for any of them.
+  const auto readable = TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, false));
+  const std::unordered_set<std::string> wholePaths(readable.begin(), readable.end());
+  const auto isWhole = [&](const Record* record) { return wholePaths.contains(record->relativePath); };
+  std::unordered_set<const Record*> kept;
+  for (const bool mustBeWhole : {false, true}) {
+    const auto newestComplete = std::ranges::find_if(
+        records, [&](const Record* record) { return record->isComplete && (!mustBeWhole || isWhole(record)); });
+    if (newestComplete != records.end()) kept.insert(*newestComplete);
+  }
   std::erase_if(records, [&](const Record* record) {
     return record->archived || (record->lockedUntil && *record->lockedUntil > current);
   });
   if (records.empty()) return {};
 
-  std::vector<std::chrono::sys_seconds> dates;
-  for (const Record* record : records) dates.push_back(floor<seconds>(record->created));
   const auto date = floor<seconds>(asOf);
   const seconds utcOffset = Calendar::localTime(date).time_since_epoch() - date.time_since_epoch();
   const Retention retention{plan_.retainHours, plan_.retainDays, plan_.retainWeeks, plan_.retainMonths};
-  const std::vector<bool> kept = retention.keep(dates, date, utcOffset);
+  const auto keepSomeOf = [&](const std::vector<const Record*>& candidates) {
+    std::vector<std::chrono::sys_seconds> dates;
+    for (const Record* record : candidates) dates.push_back(floor<seconds>(record->created));
+    const std::vector<bool> isKept = retention.keep(dates, date, utcOffset);
+    for (size_t i = 0; i < candidates.size(); ++i)
+      if (isKept[i]) kept.insert(candidates[i]);
+  };
+  keepSomeOf(records);
+  std::vector<const Record*> whole;
+  std::ranges::copy_if(records, std::back_inserter(whole), isWhole);
+  if (whole.size() < records.size()) keepSomeOf(whole);
 
   size_t deletedCount = 0;
-  for (size_t i = 0; i < records.size(); ++i) {
-    const Record& record = *records[i];
-    if (kept[i] || &record == alwaysKept) continue;
+  for (const Record* const each : records) {
+    const Record& record = *each;
+    if (kept.contains(each)) continue;
     if (environment_.recordsInUse.contains({environment_.storageLocationDbId, plan_.planUUID, record.relativePath})) {
       LOG_INFO("not deleting backup record {}: a restore needs it", record.relativePath);
       continue;

@@ -102,6 +102,16 @@ TEST_F(BackupRecordThinnerTest, DeletesWhatNobodyKeeps) {
   EXPECT_THAT(lines_, IsEmpty());
 }
 
+TEST_F(BackupRecordThinnerTest, ARecordWithoutItsDataStandsForNoOther) {
+  const auto newest = putRecord("A", hours(1), {.isComplete = true}), newestWhole = putRecord("A", hours(2));
+  const auto lost = putRecord("A", days(1), {.isComplete = true}), good = putRecord("A", days(2), {.isComplete = true});
+  putRecord("A", days(3), {.isComplete = true});
+  for (const auto& path : {newest, lost})
+    execute(fmt::format("UPDATE backup_records SET unreadable = 1 WHERE relative_path = '{}'", path));
+  ASSERT_TRUE(thin());
+  EXPECT_THAT(records("A"), ElementsAre(newest, newestWhole, good));
+}
+
 TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   for (const std::string folder : {"A", "B"})
     for (int i = 1; i < 4; ++i) putRecord(folder, days(i));

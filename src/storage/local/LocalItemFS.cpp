@@ -269,7 +269,8 @@ Result<> LocalItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate*
 
 Result<> LocalItemFS::remove(const std::string& path, int (*call)(const char*)) const {
   const auto place = placeOf(path);
-  if (place && call(place->path.c_str()) == 0) return {};
+  // A backup record that came back after its data had been removed could not be restored.
+  if (place && call(place->path.c_str()) == 0) return syncDirectory(stringByDeletingLastPathComponent(path));
   const Error error = place ? posixError(errno, "failed to remove " + path) : place.error();
   if (!isMissing(error)) return fail(error);
   return checkMounted();
