@@ -30,6 +30,13 @@ class RunUpkeep : public testing::Test {
     for (const ActivityError& error : runs_.errors) ADD_FAILURE() << error.errorMessage.value_or("an error");
     EXPECT_EQ(runs_.check(), "");
   }
+  // As a client does, at any time.
+  void deleteOldestRecord() const {
+    const std::string record = std::ranges::min(runs_.records());
+    fs::remove(record);
+    const auto index = BackupSetDB::open(indexDirectory(), "folder").value();
+    EXPECT_TRUE(index->deleteBackupRecordWithRelativePath(record.substr(record.find("/" + runs_.plan.planUUID))));
+  }
   TestRuns runs_;
 };
 
@@ -110,10 +117,7 @@ TEST_F(RunUpkeep, ReplacesARecordThatAClientDeletesMeanwhile) {
   write("a");
   expectCleanRun();
   runs_.openSource = [&](const std::string& path) {
-    const std::string record = runs_.records().at(0);
-    fs::remove(record);
-    const auto index = BackupSetDB::open(indexDirectory(), "folder").value();
-    EXPECT_TRUE(index->deleteBackupRecordWithRelativePath(record.substr(record.find("/" + runs_.plan.planUUID))));
+    deleteOldestRecord();
     return std::make_unique<LocalSource>(path);
   };
   expectCleanRun();
@@ -207,6 +211,41 @@ TEST_F(RunUpkeep, ExtendsLocksAndAppliesRetention) {
   EXPECT_THAT(locked, testing::IsSupersetOf({"backupconfig.json", "backupfolders.json", "backupfolder.json"}));
   EXPECT_THAT(locked, testing::Contains(testing::EndsWith(".backuprecord")));
   EXPECT_EQ(lasts().lastRetentionOutcome, "applied");
+}
+
+// A storage location that is full until something is removed.
+class FullItemFS final : public WatchedItemFS {
+ public:
+  FullItemFS(std::unique_ptr<ItemFS> itemFS, std::atomic<bool>& isFull)
+      : WatchedItemFS(std::move(itemFS), [] {}), isFull_(isFull) {}
+  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versions,
+                            OpDelegate* op) override {
+    if (path.contains("packs/")) isFull_ = false;
+    return WatchedItemFS::removeFileAtPath(path, versions, op);
+  }
+  Result<uint64_t> freeBytesAtPath(const std::string&) override { return isFull_ ? 1'000 : 1'000'000'000'000; }
+
+ private:
+  std::atomic<bool>& isFull_;
+};
+
+TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
+  std::atomic<bool> isFull = false;
+  runs_.registry.add("full", [&](ItemFSRequest& request) {
+    auto opened = runs_.registry.provider("folder")->open(request);
+    if (opened) opened->itemFS = std::make_unique<FullItemFS>(std::move(opened->itemFS), isFull);
+    return opened;
+  });
+  runs_.storageLocation.providerType = "full";
+  write("a");
+  expectCleanRun();
+  fs::remove(runs_.source() + "/a");
+  write("b");
+  expectCleanRun();
+  deleteOldestRecord();
+  isFull = true;
+  write("c");
+  expectCleanRun();
 }
 
 TEST_F(RunUpkeep, ReloadsTheIndexWhenAsked) {

@@ -9,7 +9,7 @@ namespace kiv {
 
 // A storage location whose test hears of every change to it, on the thread that makes it: just before a file is there,
 // just after, and when one is gone. These are the moments that matter when something ends.
-class WatchedItemFS final : public ItemFS {
+class WatchedItemFS : public ItemFS {
  public:
   WatchedItemFS(std::unique_ptr<ItemFS> itemFS, std::function<void()> moment)
       : fs_(std::move(itemFS)), moment_(std::move(moment)) {}

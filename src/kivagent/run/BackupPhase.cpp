@@ -55,30 +55,6 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
   return isFinished;
 }
 
-// False when the run can't go on.
-bool backUpFolders(Run& run, PreparedRun& prepared) {
-  std::jthread calculation = startCalculation(run, prepared);
-  BackupPass pass(run, prepared);
-  Workers workers;
-  for (int64_t i = 0; i < std::clamp<int64_t>(prepared.plan.threadCount, 1, kMostWorkers); ++i)
-    workers.push_back(std::make_unique<BackupItemWorker>(pass, i));
-
-  auto window = run.request.firstCheckpoint;
-  while (!runWorkers(pass, workers, window)) {
-    if (run.control.stopRequested() || !saveInProgressBackupRecords(pass)) return false;
-    uploadStats(run, prepared);
-    window = std::min(window * 5, kLongestWindow);
-  }
-  if (run.control.stopRequested()) return false;
-
-  // The workers may have overtaken the calculation, and their counts are the true ones.
-  calculation.request_stop();
-  calculation.join();
-  run.progress.totalBytes = run.progress.bytesScanned.load();
-  run.progress.totalFiles = run.progress.filesScanned.load();
-  return true;
-}
-
 void writeTotals(Run& run) {
   const RunProgress& progress = run.progress;
   const uint64_t files = progress.filesScanned, uploaded = progress.filesUploaded;
@@ -164,6 +140,40 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
       &run.control, prepared.plan.iterationsBetweenSleeps());
   if (!removed) return run.errors.errorOccurred(removed.error());
   writeSize("Total stored size after cleanup:  ");
+}
+
+// A run that finds no space fails, and one that fails removes nothing: the storage location would stay full. Nobody has
+// put anything yet, so what nobody needs can go now.
+void makeRoom(Run& run, const PreparedRun& prepared) {
+  const auto free = prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(prepared.plan.planUUID).directory());
+  if (!free || *free >= FreeSpace::kLeast) return;
+  BackupSetCleaner cleaner = prepared.cleaner();
+  removeUnreferencedData(run, prepared, cleaner);
+}
+
+// False when the run can't go on.
+bool backUpFolders(Run& run, PreparedRun& prepared) {
+  makeRoom(run, prepared);
+  std::jthread calculation = startCalculation(run, prepared);
+  BackupPass pass(run, prepared);
+  Workers workers;
+  for (int64_t i = 0; i < std::clamp<int64_t>(prepared.plan.threadCount, 1, kMostWorkers); ++i)
+    workers.push_back(std::make_unique<BackupItemWorker>(pass, i));
+
+  auto window = run.request.firstCheckpoint;
+  while (!runWorkers(pass, workers, window)) {
+    if (run.control.stopRequested() || !saveInProgressBackupRecords(pass)) return false;
+    uploadStats(run, prepared);
+    window = std::min(window * 5, kLongestWindow);
+  }
+  if (run.control.stopRequested()) return false;
+
+  // The workers may have overtaken the calculation, and their counts are the true ones.
+  calculation.request_stop();
+  calculation.join();
+  run.progress.totalBytes = run.progress.bytesScanned.load();
+  run.progress.totalFiles = run.progress.filesScanned.load();
+  return true;
 }
 
 }  // namespace

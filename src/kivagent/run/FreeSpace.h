@@ -14,6 +14,8 @@ namespace kiv {
 // every two minutes. Once space has run out, it has for the rest of the run.
 class FreeSpace final {
  public:
+  static constexpr uint64_t kLeast = 1'000'000'000;
+
   FreeSpace(Run& run, const StorageLocationFS& slfs, const std::string& planUUID)
       : run_(run), slfs_(slfs), relativePath_("/" + planUUID) {}
 
@@ -23,7 +25,6 @@ class FreeSpace final {
  private:
   void check();
 
-  static constexpr uint64_t kLeast = 1'000'000'000;
   static constexpr std::chrono::seconds kInterval{120};
 
   Run& run_;
