@@ -10,6 +10,7 @@
 #include <iostream>
 
 #include "backupset/index/BackupSetDB.h"
+#include "backupset/index/Upkeep.h"
 
 namespace kiv {
 namespace {
@@ -74,6 +75,8 @@ class Index {
   bool contains(const std::string& identifier) {
     return must(db_->blobLocForNewestValidPackedBlobWithBlobIdentifier(identifier, "STANDARD")).has_value();
   }
+
+  void check() { must(checkIntegrity(*db_, {})); }
 
   // Into packs that fill up and are stored, as a backup does.
   BlobLoc record() {
@@ -147,6 +150,14 @@ void lookUp(benchmark::State& state) {
   reportMemory(state);
 }
 BENCHMARK(lookUp)->UseRealTime()->Iterations(500'000);
+
+// What a run waits before it removes anything.
+void check(benchmark::State& state) {
+  auto& index = theIndex();
+  for (auto _ : state) index.check();
+  state.SetItemsProcessed(state.iterations() * kBlobsThere);
+}
+BENCHMARK(check)->UseRealTime()->Iterations(3)->Unit(benchmark::kSecond);
 
 void record(benchmark::State& state) {
   auto& index = theIndex();

@@ -13,6 +13,7 @@
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
 #include "core/io/Files.h"
+#include "platform/FileStatus.h"
 
 namespace kiv {
 
@@ -44,6 +45,13 @@ Result<> removeFile(const std::string& path) {
 Result<> removeDatabase(const std::string& path) {
   for (const auto* suffix : {"", "-shm", "-wal", "-journal"}) TRY(removeFile(path + suffix));
   return {};
+}
+
+// SQLite reads zeros for what the last page lacks, and says nothing. While there is a log, it may have the rest.
+bool isCutShort(const std::string& path) {
+  constexpr uint64_t kPageSize = 4096;
+  const auto file = FileStatus::ofPath(path), log = FileStatus::ofPath(path + "-wal");
+  return file && file->size % kPageSize != 0 && (!log || log->size == 0);
 }
 
 // Not when the trouble may pass, or would befall an empty file as well.
@@ -81,6 +89,8 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
   auto& file = File::atPath(path);
   const std::scoped_lock lock(file.opening);
   const auto openDatabase = [&]() -> Result<std::unique_ptr<Database>> {
+    if (file.instances == 0 && isCutShort(path))
+      return fail(kSQLiteErrorDomain, SQLITE_CORRUPT, path + " is cut short");
     auto database = TRY(Database::open(path));
     if (TRY(database->inDatabase(schemaVersion)) == 1 && file.instances == 0) {
       LOG_INFO("backup set db schema version is 1; deleting backup set db and recreating it");

@@ -28,13 +28,19 @@ TEST_F(BackupSetDBTest, RemembersThatItIsComplete) {
 }
 
 TEST_F(BackupSetDBTest, ReplacesADamagedFileAndSaysSo) {
-  ASSERT_TRUE(db_->setInitialized());
-  db_.reset();
-  damage();
-  db_ = open().value();
-  EXPECT_TRUE(db_->recreatedAfterOpenError());
-  EXPECT_TRUE(marked());
-  EXPECT_FALSE(db_->isInitialized().value());
+  for (const bool isCutShort : {true, false}) {
+    ASSERT_TRUE(db_->setInitialized());
+    db_.reset();
+    const std::string path = BackupSetDB::dbPath(cacheDir_);
+    if (isCutShort)
+      std::filesystem::resize_file(path, std::filesystem::file_size(path) - 100);
+    else
+      damage();
+    db_ = open().value();
+    EXPECT_TRUE(db_->recreatedAfterOpenError());
+    EXPECT_TRUE(marked());
+    EXPECT_FALSE(db_->isInitialized().value());
+  }
 
   db_.reset();
   db_ = open().value();

@@ -1,5 +1,7 @@
 #include "backupset/index/Upkeep.h"
 
+#include <sqlite3.h>
+
 #include "backupset/index/Schema.h"
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
@@ -14,6 +16,15 @@ Result<int64_t> pragma(Connection& db, std::string_view name) {
   auto row = TRY(db.query(fmt::format("PRAGMA {}", name)));
   if (TRY(row.next())) return row.integer(0);
   return fail(kBackupSetDBErrorDomain, -1, fmt::format("PRAGMA {} returned no value", name));
+}
+
+// Ends the running statement when it should stop.
+std::jthread watchForStop(BackupSetDB& index, const std::function<bool()>& shouldStop) {
+  if (!shouldStop) return {};
+  return std::jthread([&](const std::stop_token& ended) {
+    while (sleepUntil(ended, std::chrono::steady_clock::now() + 1s))
+      if (shouldStop()) index.interrupt();
+  });
 }
 
 }  // namespace
@@ -62,17 +73,23 @@ Result<> incrementalVacuumInChunksOfPages(BackupSetDB& index, uint64_t pages, co
 Result<> vacuumAndEnableIncrementalAutoVacuum(BackupSetDB& index, const std::function<bool()>& shouldStop) {
   TRY(index.inDatabase([&](Connection& db) -> Result<> {
     TRY(db.execute("PRAGMA auto_vacuum = INCREMENTAL"));
-    std::jthread watch;
-    if (shouldStop)
-      watch = std::jthread([&](const std::stop_token& ended) {
-        while (sleepUntil(ended, std::chrono::steady_clock::now() + 1s))
-          if (shouldStop()) index.interrupt();
-      });
+    const std::jthread watch = watchForStop(index, shouldStop);
     TRY(db.execute("VACUUM"));
     return {};
   }));
   checkpointAndTruncateWAL(index);
   return {};
+}
+
+Result<> checkIntegrity(BackupSetDB& index, const std::function<bool()>& shouldStop) {
+  return index.inDatabase([&](Connection& db) -> Result<> {
+    const std::jthread watch = watchForStop(index, shouldStop);
+    auto row = TRY(db.query("PRAGMA quick_check(1)"));
+    const std::string answer = TRY(row.next()) ? row.text(0) : "no answer";
+    if (answer == "ok") return {};
+    return fail(std::string(kSQLiteErrorDomain), SQLITE_CORRUPT,
+                fmt::format("{} is damaged: {}", index.path(), answer));
+  });
 }
 
 void checkpointAndTruncateWAL(BackupSetDB& index) {

@@ -33,6 +33,10 @@ Result<> incrementalVacuumInChunksOfPages(BackupSetDB& index, uint64_t pages, co
 // another thread; a stop fails with SQLite's code 9 and leaves the file as it was.
 Result<> vacuumAndEnableIncrementalAutoVacuum(BackupSetDB& index, const std::function<bool()>& shouldStop);
 
+// Reads the whole file, and fails with SQLite's code 11 if it is damaged, which other statements may not notice. The
+// stop check is asked as above.
+Result<> checkIntegrity(BackupSetDB& index, const std::function<bool()>& shouldStop);
+
 // Failures are logged only: the log just stays long until the next time.
 void checkpointAndTruncateWAL(BackupSetDB& index);
 

@@ -6,6 +6,7 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/ObjectLocks.h"
+#include "backupset/index/Upkeep.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/write/BackupSetWriter.h"
@@ -86,6 +87,17 @@ Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
 
 // --- Unreferenced data ---
 
+// In a damaged index references may be missing, and what they say is needed would be removed. Asked before the first
+// row goes, since changes can hide the damage.
+Result<> BackupSetCleaner::checkIndex(OpDelegate* opDelegate) {
+  if (indexIsSound_) return {};
+  const auto checked = checkIntegrity(index_, [&] { return !shouldContinue(opDelegate); });
+  if (!checked) TRY(shouldContinue(opDelegate));
+  TRY(checked);
+  indexIsSound_ = true;
+  return {};
+}
+
 Result<> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
                                                   OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
   const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
@@ -93,6 +105,7 @@ Result<> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects, con
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
     return {};
   }
+  TRY(checkIndex(opDelegate));
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
   TRY(index_.deleteUnreferencedPackedBlobs());
   TRY(deleteUnreferencedPackFiles(deleteUnknownObjects, line, opDelegate));

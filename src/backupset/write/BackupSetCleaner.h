@@ -46,6 +46,7 @@ class BackupSetCleaner final {
                                           const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
   void removeCachedFile(const std::string& relativePath) const;
   Result<bool> enterMissingRecords(OpDelegate* opDelegate);
+  Result<> checkIndex(OpDelegate* opDelegate);
   Result<> deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate, int64_t iterationsBetweenSleeps);
   Result<> deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine, OpDelegate* opDelegate);
   Result<> deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate);
@@ -55,7 +56,7 @@ class BackupSetCleaner final {
   const bool locksObjects_;
   const Decryptor* const decryptor_;
   BackupSetDB& index_;
-  bool indexHasAllRecords_ = false;  // as far as this cleaner knows
+  bool indexHasAllRecords_ = false, indexIsSound_ = false;  // as far as this cleaner knows
 };
 
 }  // namespace kiv

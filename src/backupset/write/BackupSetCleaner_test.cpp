@@ -1,5 +1,7 @@
 #include "backupset/write/BackupSetCleaner.h"
 
+#include <fstream>
+
 #include "backupset/read/CachedFile.h"
 #include "backupset/write/TestWriter.h"
 
@@ -101,6 +103,29 @@ TEST_F(BackupSetCleanerTest, ARecordThatCannotBeReadEndsTheRemoval) {
   startCleaner();
   EXPECT_FALSE(clean());
   EXPECT_EQ(count("trees"), 2);
+}
+
+TEST_F(BackupSetCleanerTest, RemovesNothingByADamagedIndex) {
+  const auto first = putRecord(1);
+  putRecord(2);
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
+  const auto before = files();
+  const int64_t page = std::stoll(rows("SELECT rootpage FROM sqlite_master WHERE name = 'tree_tree_refs'")[0]);
+  cleaner_.reset();
+  writer_.reset();
+  db_.reset();
+  {
+    std::fstream index(BackupSetDB::dbPath(cacheDir_), std::ios::in | std::ios::out | std::ios::binary);
+    index.seekp(page * 4096 - 100);
+    index << std::string(100, '\0');
+  }
+
+  db_ = open().value();
+  startCleaner();
+  const auto cleaned = clean();
+  ASSERT_FALSE(cleaned);
+  EXPECT_TRUE(cleaned.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT)) << cleaned.error().description();
+  EXPECT_EQ(files(), before);
 }
 
 TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
