@@ -59,7 +59,7 @@ class LocalItemFS final : public ItemFS {
  private:
   // An item as system calls take it.
   struct Place {
-    Descriptor directory;  // what the path begins at, if any
+    Descriptor directory{};  // what the path begins at, if any
     std::string path;
     int flags = 0;  // for open()
   };

@@ -112,7 +112,9 @@ TEST_F(LocalItemFSTest, FollowsNoLinksInItsFolder) {
   // The links themselves can go.
   ASSERT_TRUE(fs.removeFileAtPath(folder + "/set", {}, nullptr));
   ASSERT_TRUE(create(fs, bytesOf("x"), folder + "/set/blobpacks/file"));
-  if (::geteuid() == 0) EXPECT_EQ(FileStatus::ofPath(folder + "/set")->mode & 0777, 0700);
+  if (::geteuid() == 0) {
+    EXPECT_EQ(FileStatus::ofPath(folder + "/set")->mode & 0777, 0700);
+  }
 }
 
 TEST_F(LocalItemFSTest, AsksAgainWhenRefusedForAMoment) {
