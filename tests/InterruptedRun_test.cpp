@@ -6,6 +6,11 @@
 
 #include "TestRuns.h"
 
+// The thread sanitizer would end a child that starts threads.
+extern "C" const char* __tsan_default_options() {
+  return "die_after_fork=0";
+}
+
 namespace kiv {
 namespace {
 
