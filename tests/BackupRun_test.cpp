@@ -38,7 +38,7 @@ size_t makeTree(const std::string& source) {
   write(source + "/empty", "");
   write(source + "/again", "contents");
   write(source + "/packed", noise(300'000));
-  write(source + "/chunked", noise(90'000'000));
+  write(source + "/chunked", noise(45'000'000));
   write(source + "/a/b/c/d/deep ä", "deep");
   write(source + "/line\nfeed", "odd name");
   fs::create_directories(source + "/a/empty");
@@ -65,7 +65,7 @@ TEST(BackupRun, StoresATreeOnce) {
   expectClean(first, runs);
   EXPECT_EQ(first.totalFiles, files + 1);  // the pipe too
   EXPECT_EQ(first.countOfFiles, files + 1);
-  EXPECT_GT(first.countOfBytesUploaded, 90'300'000u);  // the noise
+  EXPECT_GT(first.countOfBytesUploaded, 45'300'000u);  // the noise
 
   // What was never stored goes, which changes only its directory.
   fs::remove(runs.source() + "/a/pipe");
