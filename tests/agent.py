@@ -64,6 +64,7 @@ class AgentTest(unittest.TestCase):
         try:
             agent = Agent(self.directory / "root", *self.ports, password=password)
             agent.post("/api/v1/login")
+            socket.create_connection(("127.0.0.1", agent.push_port)).close()  # which may open a second later
             return agent
         except OSError:
             return None
