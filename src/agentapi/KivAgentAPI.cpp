@@ -68,7 +68,7 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   TRY(sent);
 
   if (transaction.responseCode() != 200)
-    return logged<Bytes>("KivAgent: got error response", fail(errorFromResponse(reply.bytes())));
+    return logged<Bytes>("KivAgent: got error response", fail(errorFromResponse(transaction.refusal())));
   const auto replyDate = transaction.responseHeaderForKey(apiheader::kDateSeconds);
   const auto replyHMAC = transaction.responseHeaderForKey(apiheader::kHMAC);
   if (!replyDate || !replyHMAC || !authenticator.isValidHMAC(*replyHMAC, *replyDate, reply.bytes()))

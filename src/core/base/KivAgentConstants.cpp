@@ -12,10 +12,15 @@ namespace kiv {
 
 namespace {
 
+std::string textFromEnvironment(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
 // Absolute, because the programs change their working directory and start others.
 std::string rootFromEnvironment() {
-  const char* value = std::getenv("KIV_ROOT");
-  if (!value || !*value) return {};
+  const std::string value = textFromEnvironment("KIV_ROOT");
+  if (value.empty()) return {};
   std::error_code error;
   const auto path = std::filesystem::absolute(value, error).lexically_normal();
   const auto root = stringByDeletingTrailingSlash(error ? value : path.string());
@@ -23,12 +28,11 @@ std::string rootFromEnvironment() {
 }
 
 int32_t portFromEnvironment(const char* name, int32_t standard) {
-  const char* value = std::getenv(name);
-  if (!value || !*value) return standard;
-  const std::string_view text = value;
+  const std::string text = textFromEnvironment(name);
+  if (text.empty()) return standard;
   uint16_t port = 0;
-  const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
-  if (error == std::errc() && end == text.end() && port) return port;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+  if (error == std::errc() && end == text.data() + text.size() && port) return port;
   LOG_WARN("{} is not a port number: {}", name, text);
   return standard;
 }
@@ -48,6 +52,7 @@ KivAgentConstants::KivAgentConstants()
       vumsuiteApplicationSupportDir(root + "/Library/Application Support/Vumsuite"),
       agentRequestPort(portFromEnvironment("KIV_API_PORT", 49050)),
       webSocketPort(portFromEnvironment("KIV_PUSH_PORT", 49051)),
+      cloudURLString(stringByDeletingTrailingSlash(textFromEnvironment("KIV_CLOUD_URL"))),
       kivServiceURLString(settings::kServiceURL),
       kivProServiceURLString(settings::kProServiceURL),
       appBundleIdentifier(kKivAgent.identifier) {}

@@ -7,6 +7,7 @@ namespace kiv {
 
 // The agent's fixed places and ports, as every program of the system sees them. KIV_ROOT puts all paths below a
 // directory; KIV_API_PORT and KIV_PUSH_PORT move the ports. So whole agents run side by side, and without root.
+// KIV_CLOUD_URL puts one server in the place of all cloud providers.
 struct KivAgentConstants {
   KivAgentConstants();  // reads the environment
   static const KivAgentConstants& shared();
@@ -27,6 +28,7 @@ struct KivAgentConstants {
   const int32_t agentRequestPort;
   const int32_t webSocketPort;
 
+  const std::string cloudURLString;  // without a trailing slash; empty: every provider is where it is
   const std::string kivServiceURLString;
   const std::string kivProServiceURLString;
   const std::string appBundleIdentifier;

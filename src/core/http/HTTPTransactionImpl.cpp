@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
@@ -74,6 +75,12 @@ class URLSession {
 
   Handle take(std::string_view authority) {
     const std::lock_guard lock(mutex_);
+    // Two processes on one connection would mix up their replies. Closing it properly would end it for the other one.
+    if (owner_ != getpid()) {
+      for (auto& handle : idle_) (void)handle.curl.release();
+      idle_.clear();
+      owner_ = getpid();
+    }
     if (idle_.empty()) return {std::unique_ptr<CURL, CurlDeleter>(curl_easy_init()), std::string(authority)};
     const auto same = std::ranges::find(idle_.rbegin(), idle_.rend(), authority, &Handle::authority);
     const auto chosen = same == idle_.rend() ? idle_.begin() : std::prev(same.base());
@@ -92,6 +99,7 @@ class URLSession {
  private:
   std::mutex mutex_;
   std::vector<Handle> idle_;  // the last used at the end
+  pid_t owner_ = getpid();
 };
 
 // Connecting a datagram socket looks the route up and sends nothing.
@@ -148,11 +156,19 @@ int64_t errorCode(CURLcode code, long systemError) {
   }
 }
 
+constexpr size_t kMostOfRefusal = 1 << 20;
+
 // One request while it runs. Everything happens on the thread that performs it.
 class URLTask {
  public:
-  URLTask(CURL* curl, ByteView body, WriteBuffer& responseBuffer, DataTransferDelegate* delegate, double timeoutSeconds)
-      : curl_(curl), body_(body), responseBuffer_(responseBuffer), delegate_(delegate), timeout_(timeoutSeconds) {
+  URLTask(CURL* curl, const HTTPBody& body, WriteBuffer& responseBuffer, Bytes& refusal, DataTransferDelegate* delegate,
+          double timeoutSeconds)
+      : curl_(curl),
+        body_(body),
+        responseBuffer_(responseBuffer),
+        refusal_(refusal),
+        delegate_(delegate),
+        timeout_(timeoutSeconds) {
     if (delegate)
       if (const auto throttle = delegate->dataTransferDelegateHTTPThrottle())
         bytesPerSecond_ = throttle->bytesPerSecond();
@@ -209,6 +225,7 @@ class URLTask {
     if (line.starts_with("HTTP/")) {  // a new reply, perhaps after a redirect
       responseHeaders_.clear();
       responseBuffer_.reset();
+      refusal_.clear();
       return;
     }
     const size_t colon = line.find(':');
@@ -221,14 +238,16 @@ class URLTask {
   }
 
   bool didReceiveData(ByteView data) {
-    const auto appended = responseBuffer_.appendBytes(data);
-    if (appended) return true;
-    // The text of an error reply may be longer than the object that was asked for. Its status is what counts then.
     long status = 0;
     curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &status);
-    if (status >= 400) return true;
-    error_ = appended.error();
-    return false;
+    if (status >= 400) {
+      data = data.first(std::min(data.size(), kMostOfRefusal - refusal_.size()));
+      refusal_.insert(refusal_.end(), data.begin(), data.end());
+      return true;
+    }
+    const auto appended = responseBuffer_.appendBytes(data);
+    if (!appended) error_ = appended.error();
+    return appended.has_value();
   }
 
   // With a limit, a piece is at most a tenth of a second's worth, and the next one waits.
@@ -240,7 +259,16 @@ class URLTask {
                                                  static_cast<double>(bytesPerSecond_));
       std::this_thread::sleep_for(wanted - (now - lastReadTime_));
     }
-    const ByteView piece = body_.subspan(bodyOffset_).first(std::min(maxLength, body_.size() - bodyOffset_));
+    ByteView piece;
+    size_t begin = 0;
+    for (const ByteView part : {body_.head, body_.content, body_.tail}) {
+      if (bodyOffset_ < begin + part.size()) {
+        piece = part.subspan(bodyOffset_ - begin);
+        break;
+      }
+      begin += part.size();
+    }
+    piece = piece.first(std::min(maxLength, piece.size()));
     std::ranges::copy(piece, into);
     bodyOffset_ += piece.size();
     lastReadTime_ = now;
@@ -278,8 +306,9 @@ class URLTask {
   }
 
   CURL* curl_;
-  ByteView body_;
+  const HTTPBody& body_;
   WriteBuffer& responseBuffer_;
+  Bytes& refusal_;
   DataTransferDelegate* delegate_;
   std::chrono::duration<double> timeout_;  // without any progress
   uint64_t bytesPerSecond_ = 0;            // 0: no limit
@@ -339,16 +368,18 @@ std::optional<std::string> HTTPTransactionImpl::responseHeaderForKey(const std::
   return found == responseHeaders_.end() ? std::nullopt : std::optional(found->second);
 }
 
-Result<> HTTPTransactionImpl::executeTransaction(ByteView body, DataTransferDelegate* delegate, double timeoutSeconds) {
+Result<> HTTPTransactionImpl::executeTransaction(const HTTPBody& body, DataTransferDelegate* delegate,
+                                                 double timeoutSeconds) {
   responseCode_ = 0;
   responseHeaders_.clear();
+  refusal_.clear();
   auto result = run(body, delegate, timeoutSeconds);
   if (!result) LOG_DEBUG("{} {}: {}", method_, URLParts(url_).forLog(), result.error());
   if (delegate) delegate->dataTransferDidCompleteWithError(result ? nullptr : &result.error());
   return result;
 }
 
-Result<> HTTPTransactionImpl::run(ByteView body, DataTransferDelegate* delegate, double timeoutSeconds) {
+Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* delegate, double timeoutSeconds) {
   const URLParts parts(url_);
   std::unique_ptr<curl_slist, CurlDeleter> headers;
   const auto addHeader = [&](const std::string& line) {
@@ -372,7 +403,7 @@ Result<> HTTPTransactionImpl::run(ByteView body, DataTransferDelegate* delegate,
   curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers.get());
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, stayOnThisComputer_ ? 0L : 1L);
+  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, followRedirects_ && !stayOnThisComputer_ ? 1L : 0L);
   if (stayOnThisComputer_) curl_easy_setopt(curl, CURLOPT_PROXY, "");
   curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 20L);
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
@@ -393,7 +424,7 @@ Result<> HTTPTransactionImpl::run(ByteView body, DataTransferDelegate* delegate,
     curl_easy_setopt(curl, CURLOPT_POST, 1L);
     curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
     curlsMethod = "POST";
-  } else if (method_ == "PUT" || !body.empty()) {
+  } else if (method_ == "PUT" || body.size()) {
     curl_easy_setopt(curl, CURLOPT_UPLOAD, 1L);
     curl_easy_setopt(curl, CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(body.size()));
     curlsMethod = "PUT";
@@ -401,7 +432,7 @@ Result<> HTTPTransactionImpl::run(ByteView body, DataTransferDelegate* delegate,
   // Only for the others: curl keeps a custom method through every redirect, even where it should go on with GET.
   if (method_ != curlsMethod) curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, method_.c_str());
 
-  URLTask task(curl, body, responseBuffer_, delegate, timeoutSeconds);
+  URLTask task(curl, body, responseBuffer_, refusal_, delegate, timeoutSeconds);
   auto result = task.perform();
   if (result) {
     long status = 0;

@@ -18,11 +18,23 @@ struct HeaderNameLess {
 };
 using HTTPHeaders = std::map<std::string, std::string, HeaderNameLess>;
 
+// What a request sends. The frame around an object needn't be copied together with it.
+struct HTTPBody {
+  HTTPBody() = default;
+  HTTPBody(ByteView content) : content(content) {}
+  HTTPBody(const Bytes& content) : content(content) {}
+  HTTPBody(ByteView head, ByteView content, ByteView tail) : head(head), content(content), tail(tail) {}
+
+  uint64_t size() const { return head.size() + content.size() + tail.size(); }
+
+  ByteView head, content, tail;
+};
+
 // One HTTP request and its reply. The calling thread does the work; any number of threads may run transactions, each
 // its own. Connections stay open behind the scenes and serve later transactions to the same host.
 class HTTPTransactionImpl final {
  public:
-  // The reply's body goes into the buffer, which must outlive the transaction.
+  // The reply's body goes into the buffer, which must outlive the transaction. That of a refusal doesn't.
   HTTPTransactionImpl(std::string url, std::string method, WriteBuffer& responseBuffer);
 
   void setRequestHeader(std::string value, const std::string& forKey) { requestHeaders_[forKey] = std::move(value); }
@@ -32,6 +44,7 @@ class HTTPTransactionImpl final {
   void setAllowConstrainedNetworkAccess(bool allow) { allowConstrainedNetworkAccess_ = allow; }
   void setAllowExpensiveNetworkAccess(bool allow) { allowExpensiveNetworkAccess_ = allow; }
 
+  void setFollowRedirects(bool follow) { followRedirects_ = follow; }  // a signature holds for one address only
   // For requests to the computer itself: no proxy sees them, and no redirect leads them away.
   void setStayOnThisComputer(bool stay) { stayOnThisComputer_ = stay; }
 
@@ -44,25 +57,30 @@ class HTTPTransactionImpl final {
   // Succeeds when a reply has arrived, whatever its status. Failures are URL-loading errors: -1001 when nothing moved
   // for the time-out, -999 when the delegate refused to go on. The exception is a reply that is longer than a fixed
   // response buffer: that is the buffer's own error, -49.
-  Result<> executeTransaction(ByteView body = {}, DataTransferDelegate* delegate = nullptr, double timeoutSeconds = 90);
+  Result<> executeTransaction(const HTTPBody& body = {}, DataTransferDelegate* delegate = nullptr,
+                              double timeoutSeconds = 90);
 
   int responseCode() const { return responseCode_; }  // 0 without a reply
   const HTTPHeaders& responseHeaders() const { return responseHeaders_; }
   // Capital and small letters are alike in a key.
   std::optional<std::string> responseHeaderForKey(const std::string& key) const;
   std::optional<std::string> responseContentType() const { return responseHeaderForKey("Content-Type"); }
+  // What a reply with a status of 400 or more says. The caller's buffer is made for an object and may be too small.
+  const Bytes& refusal() const { return refusal_; }
 
  private:
-  Result<> run(ByteView body, DataTransferDelegate* delegate, double timeoutSeconds);
+  Result<> run(const HTTPBody& body, DataTransferDelegate* delegate, double timeoutSeconds);
 
   std::string url_;
   std::string method_;
   WriteBuffer& responseBuffer_;
   bool allowConstrainedNetworkAccess_ = true;
   bool allowExpensiveNetworkAccess_ = true;
+  bool followRedirects_ = true;
   bool stayOnThisComputer_ = false;
   HTTPHeaders requestHeaders_;
   HTTPHeaders responseHeaders_;
+  Bytes refusal_;
   int responseCode_ = 0;
 };
 

@@ -57,7 +57,8 @@ TEST(HTTPTransactionImpl, EveryReplyIsASuccess) {
     ASSERT_TRUE(transaction.executeTransaction());
     EXPECT_EQ(transaction.responseCode(), 404);
     EXPECT_EQ(transaction.responseHeaderForKey("X-Reason"), "gone");
-    EXPECT_EQ(textOf(reply.bytes()), "no such thing");
+    EXPECT_EQ(textOf(transaction.refusal()), "no such thing");
+    EXPECT_EQ(reply.length(), 0);
   }
   const TestHTTPRequest request = server.requests().at(0);
   EXPECT_EQ(request.path, "/a/../b%20c");
@@ -238,10 +239,10 @@ TEST(HTTPTransactionImpl, ReplyLongerThanItsFixedBuffer) {
   const auto result = transaction.executeTransaction();
   ASSERT_FALSE(result);
   EXPECT_EQ(result.error().code(), -49);
-  // The text of an error doesn't fit where the object was to go; the status still says what happened.
+  // The text of an error wouldn't fit where the object was to go.
   status = 404;
   ASSERT_TRUE(transaction.executeTransaction());
-  EXPECT_EQ(transaction.responseCode(), 404);
+  EXPECT_EQ(textOf(transaction.refusal()), "0123456789");
   EXPECT_EQ(memory.substr(9), "---");
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "core/base/Bytes.h"
 #include "core/base/Result.h"
 
@@ -17,6 +19,7 @@ class WriteBuffer {
   ByteView bytes() const { return isFixed_ ? ByteView(fixed_.first(length_)) : ByteView(grown_); }
   size_t length() const { return bytes().size(); }
   Bytes toData() const { return Bytes(bytes().begin(), bytes().end()); }
+  Bytes takeGrown() { return std::exchange(grown_, {}); }  // nothing from fixed memory, whose owner has it
 
  private:
   Bytes grown_;

@@ -1,0 +1,156 @@
+#include "storage/cloud/CloudClient.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "core/base/KivAgentConstants.h"
+#include "core/base/ZoLog.h"
+
+namespace kiv {
+namespace {
+
+using Seconds = CloudClock::Seconds;
+
+constexpr Seconds kLostConnectionsEnd{600};  // with nobody to ask whether to go on
+constexpr std::string_view kBearer = "Bearer ";
+
+bool isLostConnection(const Error& error) {
+  return error.isErrorWithDomain(kURLErrorDomain, -1005);
+}
+
+}  // namespace
+
+std::string CloudRequest::forLog() const {
+  return fmt::format("{} {}", method, hasSecretQuery ? url.substr(0, url.find('?')) : url);
+}
+
+std::string CloudReply::header(const std::string& name) const {
+  const auto found = headers.find(name);
+  return found == headers.end() ? "" : found->second;
+}
+
+Seconds CloudRules::doublingPause(int attempt, double most) {
+  thread_local std::minstd_rand random{std::random_device()()};
+  return Seconds(std::min(most, std::exp2(attempt - 1)) + std::uniform_real_distribution(0.0, 1.0)(random));
+}
+
+CloudAddress CloudAddress::of(const std::string& url) {
+  const size_t scheme = url.find("://");
+  const size_t begin = scheme == url.npos ? 0 : scheme + 3;
+  const size_t end = std::min(url.find_first_of("/?", begin), url.size());
+  const std::string& elsewhere = KivAgentConstants::shared().cloudURLString;
+  return {elsewhere.empty() ? url : elsewhere + url.substr(end), url.substr(begin, end - begin)};
+}
+
+CloudClient CloudClient::withTokens(const CloudRules& rules, CloudServices& services,
+                                    const StorageLocationOptions& options, std::string key, AccessTokens::Grant grant) {
+  return CloudClient(
+      rules, services, options,
+      [&services, key, grant = std::move(grant)](CloudRequest& request, OpDelegate* opDelegate) -> Result<> {
+        const auto token = TRY(services.accessTokens.token(key, grant, opDelegate));
+        request.headers["Authorization"] = fmt::format("{}{}", kBearer, token.text);
+        return {};
+      },
+      [&services, key](const CloudRequest& request) {
+        services.accessTokens.refuse(key, request.headers.at("Authorization").substr(kBearer.size()));
+      });
+}
+
+Result<CloudReply> CloudClient::perform(const CloudRequest& request, DataTransferDelegate* dtd,
+                                        OpDelegate* opDelegate) const {
+  CloudTransfer transfer(dtd);
+  for (CloudCall call(*this, opDelegate);;) {
+    transfer.begin(0, request.body.head.size(), request.body.content.size());
+    auto reply = call.attempt(request, transfer);
+    if (reply) return transfer.finish(std::move(reply));
+    if (auto waited = call.waitAfter(reply.error()); !waited)
+      return transfer.finish(Result<CloudReply>(fail(std::move(waited).error())));
+  }
+}
+
+Result<CloudReply> CloudClient::send(const CloudRequest& request, CloudTransfer& transfer) const {
+  const auto [url, host] = CloudAddress::of(request.url);
+  WriteBuffer buffer = request.into ? WriteBuffer(*request.into) : WriteBuffer();
+  HTTPTransactionImpl transaction(url, request.method, buffer);
+  transaction.setAllowConstrainedNetworkAccess(allowConstrained_);
+  transaction.setAllowExpensiveNetworkAccess(allowExpensive_);
+  transaction.setFollowRedirects(request.followRedirects);
+  transaction.setRequestHeader(host, "Host");
+  transaction.setRFC2616DateRequestHeader(now());
+  for (const auto& [name, value] : request.headers) transaction.setRequestHeader(value, name);
+  TRY(transaction.executeTransaction(request.body, &transfer, request.timeoutSeconds));
+
+  CloudReply reply{.status = transaction.responseCode(), .headers = transaction.responseHeaders()};
+  reply.length = buffer.length();
+  reply.body = reply.status >= 400 ? transaction.refusal() : buffer.takeGrown();
+  return reply;
+}
+
+Result<CloudReply> CloudCall::attempt(const CloudRequest& request, CloudTransfer& transfer) {
+  ++attempt_;
+  description_ = request.forLog();
+  isFinal_ = true;
+  TRY(shouldContinue(opDelegate_));
+  CloudRequest authorised = request;
+  if (client_.authorise_) TRY(client_.authorise_(authorised, opDelegate_));
+  auto reply = client_.send(authorised, transfer);
+  if (transfer.refusal()) return fail(*transfer.refusal());
+
+  isFinal_ = false;
+  TRY(reply);
+  const auto error = client_.rules_.errorOf(authorised, *reply);
+  if (!error) return reply;
+  LOG_DEBUG("{}: HTTP {}: {}", description_, reply->status, *error);
+  if (client_.tokenRefused_ && client_.rules_.isTokenRefused(*error)) client_.tokenRefused_(authorised);
+  return fail(*error);
+}
+
+Result<> CloudCall::waitAfter(const Error& error) {
+  const CloudRules& rules = client_.rules_;
+  const bool isTokenRefused = client_.tokenRefused_ && rules.isTokenRefused(error);
+  if (isFinal_ || error.isNotFound()) return fail(error);
+  if (!isTokenRefused && !rules.isRepeatedUnasked(error, attempt_)) {
+    const bool mayRepeat = isLostConnection(error) || (opDelegate_ && rules.isTransient(error));
+    if (!mayRepeat) {
+      LOG_DEBUG("request failed and no retry requested: {}: {}", description_, error);
+      return fail(error);
+    }
+    TRY(shouldContinue(opDelegate_));
+  }
+  TRY(checkLimits(error));
+  if (!isTokenRefused || std::exchange(hasRenewed_, true)) TRY(pause(rules.pause(error, attempt_)));
+  LOG_DETAIL("retrying {}: {}", description_, error);
+  return {};
+}
+
+Result<> CloudCall::checkLimits(const Error& error) {
+  const CloudRules& rules = client_.rules_;
+  const bool isLost = isLostConnection(error);
+  if (isLost && opDelegate_) return {};
+
+  if (!isLost && (!rules.timeLimit || error.domain() == rules.errorDomain) && ++failures_ >= rules.attempts) {
+    LOG_ERROR("retried {} times; giving up: {}: {}", failures_, description_, error);
+    return fail(error);
+  }
+  const auto limit = isLost ? kLostConnectionsEnd : rules.timeLimit;
+  const bool isOffline = error.isErrorWithDomain(kURLErrorDomain, -1009);
+  if (!limit || isOffline) return {};
+  const Seconds now = client_.services_.clock.now();
+  if (!limitedSince_) limitedSince_ = now;
+  if (now - *limitedSince_ <= *limit) return {};
+  LOG_ERROR("retried for {:.0f} seconds; giving up: {}: {}", (now - *limitedSince_).count(), description_, error);
+  return fail(error);
+}
+
+Result<> CloudCall::pause(Seconds duration) {
+  LOG_DEBUG("sleeping for {:.1f} seconds", duration.count());
+  CloudClock& clock = client_.services_.clock;
+  for (const Seconds end = clock.now() + duration; clock.now() < end;) {
+    clock.sleep(std::min(end - clock.now(), Seconds(0.5)));
+    TRY(shouldContinue(opDelegate_));
+  }
+  return {};
+}
+
+}  // namespace kiv

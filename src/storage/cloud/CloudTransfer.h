@@ -1,0 +1,71 @@
+#pragma once
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "core/http/DataTransferDelegate.h"
+
+namespace kiv {
+
+// Follows one object on its way to a service, however many requests and attempts that takes, for the delegate of the
+// whole transfer. That one hears of the object's own bytes, not of those around them.
+class CloudTransfer final : public DataTransferDelegate {
+ public:
+  explicit CloudTransfer(DataTransferDelegate* delegate) : delegate_(delegate) {}
+
+  // The next request carries `length` of the object's bytes behind `head` other ones; the service has the `arrived`
+  // bytes before them. When that is less than was told, the delegate counts anew.
+  void begin(uint64_t arrived, uint64_t head, uint64_t length) {
+    if (told_ > arrived) {
+      delegate_->dataTransferDidRestart();
+      told_ = 0;
+    }
+    arrived_ = arrived;
+    head_ = head;
+    length_ = length;
+    sent_ = 0;
+    (void)tell(arrived);
+  }
+
+  // The delegate's own error, when it wanted the transfer to end.
+  const std::optional<Error>& refusal() const { return refusal_; }
+
+  // The end of the whole transfer. Hands the result on.
+  template <class T>
+  Result<T> finish(Result<T> result) {
+    if (delegate_) delegate_->dataTransferDidCompleteWithError(result ? nullptr : &result.error());
+    return result;
+  }
+
+  std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() override {
+    return delegate_ ? delegate_->dataTransferDelegateHTTPThrottle() : std::nullopt;
+  }
+  Result<> dataTransferShouldContinue() override {
+    return delegate_ ? kept(delegate_->dataTransferShouldContinue()) : Result<>();
+  }
+  Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) override {
+    sent_ += countSinceLastCall;
+    return tell(arrived_ + std::min(length_, sent_ - std::min(sent_, head_)));
+  }
+  void dataTransferDidRestart() override { begin(arrived_, head_, length_); }  // a redirect: the same body once more
+  void dataTransferDidCompleteWithError(const Error*) override {}
+
+ private:
+  Result<> tell(uint64_t count) {
+    if (!delegate_ || count <= told_) return {};
+    return kept(delegate_->dataTransferDidUploadBytes(count - std::exchange(told_, count)));
+  }
+  Result<> kept(Result<> result) {
+    if (!result) refusal_ = result.error();
+    return result;
+  }
+
+  DataTransferDelegate* delegate_;
+  uint64_t arrived_ = 0, head_ = 0, length_ = 0;
+  uint64_t sent_ = 0;  // of the present request
+  uint64_t told_ = 0;  // of the object
+  std::optional<Error> refusal_;
+};
+
+}  // namespace kiv
