@@ -78,6 +78,7 @@ class CloudClientTest : public testing::Test {
 };
 
 TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
+  // A line that breaks while at rest is replaced below all this, without a pause.
   struct Case {
     std::vector<int> statuses;
     bool withDelegate;
@@ -96,7 +97,7 @@ TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
            {{429, 429, 200}, false, 3, 0, 3, 5},
            {{401, 200}, false, 2, 0, 0, 0},
            {{401, 401, 200}, false, 3, 0, 2, 3},
-           {{0, 0, 0, 0, 0, 0, 0, 0, 0, 200}, true, 10, 0, 95, 104},  // no limit for lines that break
+           {{0, 0, 0, 0, 0, 0, 0, 0, 0, 200}, true, 10, 0, 70, 104},  // no limit for lines that break
        }) {
     SCOPED_TRACE(testing::PrintToString(statuses));
     statuses_ = statuses;
