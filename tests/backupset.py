@@ -225,7 +225,7 @@ def record_path(plan, folder, seconds):
 def compress(data, kind=2):
     if kind == 2:
         return UINT32.write(len(data)) + lz4.block.compress(data, store_size=False) if data else b""
-    return gzip.compress(data) if kind == 1 else data
+    return gzip.compress(data, mtime=0) if kind == 1 else data
 
 
 def uncompress(data, kind=2):
