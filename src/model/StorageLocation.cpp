@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/base/KivAgentConstants.h"
+#include "model/S3Regions.h"
 
 namespace kiv {
 
@@ -79,6 +80,17 @@ std::string StorageLocation::displayDescription() const {
 std::string StorageLocation::nameAndDescription() const {
   if (provider().isPremium) return name.value_or("");
   return fmt::format("{} ({})", name.value_or(""), displayDescription());
+}
+
+std::optional<std::string> StorageLocation::regionDescription() const {
+  const auto described = [&](const auto* region) { return region ? std::string(region->displayName) : regionName; };
+  const std::string name = regionName.value_or("");
+  // Other servers that speak S3 have names of their own for their regions.
+  if (providerType == "s3" && hostname && hostname->ends_with(AWSRegion::domainSuffix))
+    return described(AWSRegion::regionWithName(name));
+  if (providerType == "wasabi") return described(WasabiRegion::regionWithName(name));
+  if (providerType == "tencent") return described(TencentCloudStorageRegion::regionWithName(name));
+  return regionName;
 }
 
 std::string StorageLocation::generatedPrivateKeyPath() const {

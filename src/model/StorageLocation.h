@@ -46,6 +46,7 @@ struct StorageLocation {
   const Provider& provider() const;
   std::string displayDescription() const;
   std::string nameAndDescription() const;
+  std::optional<std::string> regionDescription() const;  // the region for people: "Europe (Ireland)"
   std::string generatedPrivateKeyPath() const;
 };
 
