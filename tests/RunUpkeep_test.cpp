@@ -248,6 +248,24 @@ TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
   expectCleanRun();
 }
 
+TEST_F(RunUpkeep, KeepsToItsBudget) {
+  for (const char* name : {"a", "b", "c"}) {
+    write(name);
+    expectCleanRun();
+    fs::remove(runs_.source() + "/" + name);
+  }
+  runs_.plan.budgetGB = 1e-9;
+  EXPECT_EQ(runs_.run(RunRequest::kCleanupOnly).errorCount, 0u);
+  EXPECT_THAT(runs_.records(), SizeIs(3)) << "a clean-up deletes no history";
+  write("d");
+  expectCleanRun();
+  EXPECT_THAT(runs_.records(), SizeIs(1));
+
+  runs_.plan.budgetGB.reset();
+  runs_.plan.budgetDollars = 1;
+  EXPECT_EQ(runs_.run().errorCount, 1u) << "prices are known of S3 only";
+}
+
 TEST_F(RunUpkeep, ReloadsTheIndexWhenAsked) {
   write("a");
   ::setenv("CHECK_BACKUP_SET_DB", "1", 1);

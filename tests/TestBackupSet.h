@@ -67,7 +67,8 @@ class TestBackupSet final : private PlanStore {
     TRY(writer.putBackupRecord(record, {}));
     BackupSetCleaner cleaner(slfs, plan_, decryptor.get(), *index);
     for (const auto& relativePath : earlier) TRY(cleaner.deleteBackupRecordWithRelativePath(relativePath, nullptr));
-    return cleaner.deleteUnreferencedData(false, {}, nullptr, 0);
+    TRY(cleaner.deleteUnreferencedData(false, {}, nullptr, 0));
+    return {};
   }
 
  private:

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "backupset/index/NeededFiles.h"
 #include "backupset/index/TestIndex.h"
 
 namespace kiv {
@@ -85,6 +86,20 @@ TEST_F(RemovalTest, TakesWhatNoRecordNeedsAndNothingElse) {
 
   ASSERT_TRUE(db_->deleteBackupRecordWithRelativePath("/r2"));
   EXPECT_THAT(cleanUp(), UnorderedElementsAre("/s/treepacks/trees", "/s/blobpacks/shared", "/s/objects/u2"));
+}
+
+TEST_F(RemovalTest, IsForeseenByNeededFiles) {
+  execute("UPDATE pack_files SET length = id; UPDATE unpacked_blobs SET length = 10 * id");
+  const auto sizes = [](const Result<std::vector<NeededFiles::File>>& files) {
+    std::vector<uint64_t> sizes;
+    for (const auto& file : files.value()) sizes.push_back(file.length);
+    return sizes;
+  };
+  NeededFiles neededFiles(*db_);
+  EXPECT_THAT(sizes(neededFiles.firstNeededBy("/r2", nullptr)), UnorderedElementsAre(1, 3, 20));
+  EXPECT_THAT(sizes(neededFiles.firstNeededBy("/r1", nullptr)), UnorderedElementsAre(2, 10));
+  execute("UPDATE pack_files SET locked_until = unixepoch() + 60");
+  EXPECT_THAT(sizes(NeededFiles(*db_).firstNeededBy("/r1", nullptr)), ElementsAre(10));
 }
 
 TEST_F(RemovalTest, SaysWhatIsNotThere) {

@@ -98,18 +98,19 @@ Result<> BackupSetCleaner::checkIndex(OpDelegate* opDelegate) {
   return {};
 }
 
-Result<> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
-                                                  OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
+Result<bool> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
+                                                      OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
   const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
   if (!TRY(enterMissingRecords(opDelegate))) {
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
-    return {};
+    return false;
   }
   TRY(checkIndex(opDelegate));
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
   TRY(index_.deleteUnreferencedPackedBlobs());
   TRY(deleteUnreferencedPackFiles(deleteUnknownObjects, line, opDelegate));
-  return deleteUnreferencedUnpackedBlobs(deleteUnknownObjects, opDelegate);
+  TRY(deleteUnreferencedUnpackedBlobs(deleteUnknownObjects, opDelegate));
+  return true;
 }
 
 Result<> BackupSetCleaner::deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate,

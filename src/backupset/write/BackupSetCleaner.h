@@ -33,9 +33,9 @@ class BackupSetCleaner final {
   using WriteLine = std::function<void(const std::string& line)>;
   // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many
   // iterations; 0 is never. Writes lines for the job's activity log, if there is one. While the index doesn't know what
-  // some record needs, it removes nothing, and says so there.
-  Result<> deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
-                                  int64_t iterationsBetweenSleeps);
+  // some record needs, it removes nothing, says so there, and answers false.
+  Result<bool> deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
+                                      int64_t iterationsBetweenSleeps);
   // Whether it was empty and is gone.
   Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 

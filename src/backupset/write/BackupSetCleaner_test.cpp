@@ -21,7 +21,7 @@ class BackupSetCleanerTest : public BackupSetWriterTest {
   void startCleaner(std::optional<int64_t> objectLockDays = {}) {
     cleaner_.emplace(slfs_, BackupPlan{.planUUID = uuid_, .objectLockDays = objectLockDays}, decryptor_.get(), *db_);
   }
-  Result<> clean() {
+  Result<bool> clean() {
     return cleaner_->deleteUnreferencedData(
         false, [&](const std::string& line) { lines_.push_back(line); }, nullptr, 0);
   }
@@ -89,7 +89,7 @@ TEST_F(BackupSetCleanerTest, SparesTheDataOfRecordsThatTheIndexLacks) {
               "VALUES ('A', '/x', 1, 1, 1)");
     startCleaner();
     lines_.clear();
-    ASSERT_TRUE(clean());
+    EXPECT_EQ(clean(), false);
     EXPECT_EQ(files(), before);
     EXPECT_THAT(lines_, ElementsAre(HasSubstr("skipped"))) << reason;
   }

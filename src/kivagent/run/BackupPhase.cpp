@@ -13,7 +13,7 @@
 #include "kivagent/run/FolderRecords.h"
 #include "kivagent/run/RunLasts.h"
 #include "kivagent/run/RunStatistics.h"
-#include "kivagent/upkeep/BackupRecordThinner.h"
+#include "kivagent/upkeep/BudgetEnforcer.h"
 #include "kivagent/upkeep/ObjectLockExtender.h"
 #include "model/BackupPlanTransferRate.h"
 
@@ -80,23 +80,27 @@ Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
   return {};
 }
 
-Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
-  run.log.writeLine("Retention: Thinning backup records according to backup plan settings.");
-  auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
-  run.progress.phase = RunPhase::applyingRetention;
+// What it takes to delete backup records.
+BackupRecordThinner::Environment thinningEnvironment(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   const auto recordWasDeleted = [&](const std::string& folderUUID, Date created) {
     run.agent.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, folderUUID,
                                                        created);
   };
-  BackupRecordThinner thinner(prepared.expandedPlan, std::move(folderUUIDs),
-                              {.reader = *prepared.backupRecordReader,
-                               .cleaner = cleaner,
-                               .index = *prepared.index,
-                               .recordsInUse = run.agent.recordsInUse,
-                               .storageLocationDbId = run.storageLocationDbId(),
-                               .writeLine = [&](const std::string& line) { run.log.writeLine(line); },
-                               .recordWasDeleted = recordWasDeleted});
-  return thinner.thinBackupRecords(&run.control);
+  return {.reader = *prepared.backupRecordReader,
+          .cleaner = cleaner,
+          .index = *prepared.index,
+          .recordsInUse = run.agent.recordsInUse,
+          .storageLocationDbId = run.storageLocationDbId(),
+          .writeLine = [&](const std::string& line) { run.log.writeLine(line); },
+          .recordWasDeleted = recordWasDeleted};
+}
+
+Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
+  run.log.writeLine("Retention: Thinning backup records according to backup plan settings.");
+  auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
+  run.progress.phase = RunPhase::applyingRetention;
+  return BackupRecordThinner(prepared.expandedPlan, std::move(folderUUIDs), thinningEnvironment(run, prepared, cleaner))
+      .thinBackupRecords(&run.control);
 }
 
 void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
@@ -124,6 +128,16 @@ void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCl
     else if (*deleted)
       run.agent.delegate.kivServerBackupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
   }
+}
+
+Result<> enforceBudget(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
+  const BackupPlan& plan = prepared.plan;
+  run.log.writeLine(plan.budgetGB ? fmt::format("Enforcing {} GB budget.", *plan.budgetGB)
+                                  : fmt::format("Enforcing ${} budget.", *plan.budgetDollars));
+  auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
+  return BudgetEnforcer(prepared.expandedPlan, std::move(folderUUIDs), run.request.storageLocation,
+                        thinningEnvironment(run, prepared, cleaner))
+      .enforceBudget(&run.control);
 }
 
 void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner) {
@@ -193,10 +207,15 @@ void backUp(Run& run, PreparedRun& prepared) {
 
   run.progress.phase = RunPhase::cleaningUp;
   removeEmptyBackupFolders(run, prepared, cleaner);
-  if (run.errors.count() == 0)
-    removeUnreferencedData(run, prepared, cleaner);
-  else
+  const bool hasBudget = prepared.plan.budgetGB || prepared.plan.budgetDollars;
+  if (run.errors.count() > 0) {
     run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
+  } else if (hasBudget && run.request.mode != RunRequest::kCleanupOnly) {
+    const auto enforced = enforceBudget(run, prepared, cleaner);
+    if (!enforced) run.errors.errorOccurred(enforced.error());
+  } else {
+    removeUnreferencedData(run, prepared, cleaner);
+  }
   compactBackupSetDB(run, prepared);
   uploadStats(run, prepared);
 }

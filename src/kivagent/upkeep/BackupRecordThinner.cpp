@@ -42,6 +42,19 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
   return {};
 }
 
+Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readRecord(const BackupRecordReader& reader,
+                                                                                   const std::string& relativePath,
+                                                                                   OpDelegate* opDelegate) {
+  const auto read = reader.backupRecordWithRelativePath(relativePath, false, opDelegate);
+  if (!read && read.error().isNotFound()) {
+    LOG_WARN("backup record {} is not at the storage location", relativePath);
+    return std::nullopt;
+  }
+  const BackupRecord record = TRY(read);
+  return Record{relativePath, record.creationDate.value_or(Date()), record.isComplete,
+                record.archived || !record.creationDate, record.objectLockRetainUntilDate()};
+}
+
 // All records of the folder that can be read, also those that must stay: they decide which others are needed.
 Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::reverseChronoRecords(
     const std::string& backupFolderUUID, OpDelegate* opDelegate) {
@@ -51,23 +64,16 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
   for (const std::string& path : paths) {
     auto known = records_.find(path);
     if (known == records_.end()) {
-      const auto read = environment_.reader.backupRecordWithRelativePath(path, false, opDelegate);
-      if (!read && read.error().isNotFound()) {
-        // Deleted by another computer, or half deleted. It can't stand for others that are there.
-        LOG_WARN("backup record {} is not at the storage location", path);
-        continue;
-      }
+      const auto read = readRecord(environment_.reader, path, opDelegate);
       if (!read && environment_.reader.isDamaged(path, opDelegate)) {
         // It stays, in case that it can be mended, and the others are thinned without it.
         environment_.writeLine(
             fmt::format("Retention: Unable to read backup record {}: {}", path, read.error().description()));
         continue;
       }
-      const BackupRecord record = TRY(read);
-      known = records_
-                  .emplace(path, Record{path, record.creationDate.value_or(Date()), record.isComplete,
-                                        record.archived || !record.creationDate, record.objectLockRetainUntilDate()})
-                  .first;
+      const auto record = TRY(read);
+      if (!record) continue;  // it can't stand for others that are there
+      known = records_.emplace(path, *record).first;
     }
     records.push_back(&known->second);
   }
@@ -99,9 +105,7 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
         records, [&](const Record* record) { return record->isComplete && (!mustBeWhole || isWhole(record)); });
     if (newestComplete != records.end()) kept.insert(*newestComplete);
   }
-  std::erase_if(records, [&](const Record* record) {
-    return record->archived || (record->lockedUntil && *record->lockedUntil > current);
-  });
+  std::erase_if(records, [](const Record* record) { return record->mustStay(); });
   if (records.empty()) return {};
 
   const auto date = floor<seconds>(asOf);

@@ -42,14 +42,21 @@ class BackupRecordThinner final {
   Result<> thinBackupRecordsAsOf(Date date, OpDelegate* opDelegate);
   Result<> thinBackupRecords(OpDelegate* opDelegate) { return thinBackupRecordsAsOf(now(), opDelegate); }
 
- private:
+  // What rules for deleting records ask of one.
   struct Record {
     std::string relativePath;
     Date created;
     bool isComplete = false;
     bool archived = false;
     std::optional<Date> lockedUntil;
+
+    bool mustStay() const { return archived || (lockedUntil && *lockedUntil > now()); }
   };
+  // Nothing when it is not at the storage location: deleted by another computer, or half deleted.
+  static Result<std::optional<Record>> readRecord(const BackupRecordReader& reader, const std::string& relativePath,
+                                                  OpDelegate* opDelegate);
+
+ private:
   Result<> thinFolder(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate);
   Result<std::vector<const Record*>> reverseChronoRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 

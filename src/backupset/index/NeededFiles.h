@@ -1,0 +1,36 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "backupset/index/BackupSetDB.h"
+#include "core/http/DataTransferDelegate.h"
+
+namespace kiv {
+
+// Tells how much goes with which record, before any is deleted. Asked about one record after the other, it gives the
+// files that each needs and none before it did: those that would be free without it and the records never asked about.
+// Walks each part of the index once, however many records need it. For one thread.
+class NeededFiles final {
+ public:
+  explicit NeededFiles(BackupSetDB& index) : index_(index) {}
+
+  struct File {
+    std::string storageClass;
+    uint64_t length = 0;
+  };
+  // Without those that are locked.
+  Result<std::vector<File>> firstNeededBy(const std::string& recordRelativePath, OpDelegate* opDelegate);
+
+ private:
+  enum Kind { kPackFile, kUnpackedBlob, kTree };
+  Result<> see(Connection& db, Result<Statement> references, std::vector<File>& files);
+
+  BackupSetDB& index_;
+  std::array<std::unordered_set<int64_t>, 3> seen_;  // row ids, by kind
+  std::vector<int64_t> treesToWalk_;
+};
+
+}  // namespace kiv

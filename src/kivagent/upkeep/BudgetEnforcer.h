@@ -1,0 +1,58 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kivagent/upkeep/BackupRecordThinner.h"
+#include "model/S3Regions.h"
+#include "model/StorageLocation.h"
+
+namespace kiv {
+
+// Holds a backup set below the size or the monthly price that its plan allows: removes what nobody needs, and then
+// deletes backup records, the oldest first, until the rest is small enough. Of each folder the newest record stays, and
+// the newest complete one; so do archived and locked records, and those that a restore reads.
+//
+// Belongs to a job that has the backup set for itself, and works on its thread, once.
+class BudgetEnforcer final {
+ public:
+  static constexpr std::string_view errorDomain = "BudgetEnforcerErrorDomain";
+
+  // Folders that the plan only keeps are left alone; those that it no longer has are not.
+  BudgetEnforcer(BackupPlan plan, std::vector<std::string> storedBackupFolderUUIDs, StorageLocation storageLocation,
+                 BackupRecordThinner::Environment environment)
+      : plan_(std::move(plan)),
+        folderUUIDs_(std::move(storedBackupFolderUUIDs)),
+        storageLocation_(std::move(storageLocation)),
+        environment_(std::move(environment)) {}
+
+  // That nothing more may be deleted is no failure. A backup record that can't be read is one, and then all stay.
+  Result<> enforceBudget(OpDelegate* opDelegate);
+
+ private:
+  struct Record {
+    std::string backupFolderUUID;
+    std::string relativePath;
+    Date created;
+  };
+  Result<bool> deleteUnreferencedData(OpDelegate* opDelegate);
+  Result<> deleteRecords(double used, OpDelegate* opDelegate);
+  Result<std::vector<Record>> deletableRecords(OpDelegate* opDelegate);  // oldest first
+  Result<size_t> countToDelete(const std::vector<Record>& records, double used, OpDelegate* opDelegate);
+  Result<bool> deleteRecord(const Record& record, OpDelegate* opDelegate);
+
+  // All these are bytes, or dollars a month when there is a region.
+  double limit() const { return region_ ? *plan_.budgetDollars : *plan_.budgetGB * 1e9; }
+  double use(const std::string& storageClass, uint64_t bytes) const;
+  Result<double> used() const;
+  void writeWithinBudget(double used, std::string_view is) const;
+  Result<> writeStoredSize(std::string_view when) const;
+
+  const BackupPlan plan_;
+  const std::vector<std::string> folderUUIDs_;
+  const StorageLocation storageLocation_;
+  const BackupRecordThinner::Environment environment_;
+  const AWSRegion* region_ = nullptr;
+};
+
+}  // namespace kiv
