@@ -40,6 +40,9 @@ Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob,
 
   auto valid = kind ? compareChecksum(*kind, *itemChecksum, blobLoc, blob, buffers, opDelegate)
                     : readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
+  // S3 lists what looks like an MD5, and is none in buckets with keys of their own. The object itself tells.
+  if (!valid && kind && !isArchived && slfs_.provider().isS3Compatible)
+    valid = readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
   if (!valid) LOG_ERROR("validation failed for {}: {}", blobLoc.description(), valid.error());
   return valid;
 }

@@ -160,8 +160,12 @@ TEST_F(BackupSetWriterValidationTest, ReplacesDamagedObjects) {
   // ...unless there is none, or it is another one.
   for (const std::string checksum : {"NULL", "'md5:00'"}) {
     execute("UPDATE unpacked_blobs SET item_checksum = " + checksum);
-    EXPECT_TRUE(put(large_).value().uploaded);
+    const auto replacement = put(large_).value();
+    EXPECT_TRUE(replacement.uploaded);
     EXPECT_FALSE(put(large_).value().uploaded);
+    execute("UPDATE unpacked_blobs SET item_checksum = 'md5:00'");
+    EXPECT_FALSE(put(large_).value().uploaded) << "S3's checksum was no MD5, and the object is good";
+    damage(replacement.blobLoc);
   }
 }
 
@@ -176,6 +180,7 @@ TEST_F(BackupSetWriterValidationTest, ChecksWhatOnlyAListingKnows) {
 
   forget();
   execute("UPDATE unpacked_blobs SET item_checksum = 'md5:00'");
+  damage(standalone);
   EXPECT_TRUE(put(large_).value().uploaded);
   forget();
   execute("UPDATE unpacked_blobs SET length = length + 1");
