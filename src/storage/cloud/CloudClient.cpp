@@ -4,7 +4,6 @@
 #include <cmath>
 #include <random>
 
-#include "core/base/KivAgentConstants.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -30,17 +29,22 @@ std::string CloudReply::header(const std::string& name) const {
   return found == headers.end() ? "" : found->second;
 }
 
+Result<Json> CloudReply::json() const {
+  auto parsed = TRY(json::parse(body));
+  if (!parsed.is_object()) return fail("JSONErrorDomain", -1, "the reply is not a JSON object");
+  return parsed;
+}
+
 Seconds CloudRules::doublingPause(int attempt, double most) {
   thread_local std::minstd_rand random{std::random_device()()};
   return Seconds(std::min(most, std::exp2(attempt - 1)) + std::uniform_real_distribution(0.0, 1.0)(random));
 }
 
-CloudAddress CloudAddress::of(const std::string& url) {
+CloudAddress CloudAddress::of(const std::string& url, const std::string& cloudURL) {
   const size_t scheme = url.find("://");
   const size_t begin = scheme == url.npos ? 0 : scheme + 3;
   const size_t end = std::min(url.find_first_of("/?", begin), url.size());
-  const std::string& elsewhere = KivAgentConstants::shared().cloudURLString;
-  return {elsewhere.empty() ? url : elsewhere + url.substr(end), url.substr(begin, end - begin)};
+  return {cloudURL.empty() ? url : cloudURL + url.substr(end), url.substr(begin, end - begin)};
 }
 
 CloudClient CloudClient::withTokens(const CloudRules& rules, CloudServices& services,
@@ -70,7 +74,7 @@ Result<CloudReply> CloudClient::perform(const CloudRequest& request, DataTransfe
 }
 
 Result<CloudReply> CloudClient::send(const CloudRequest& request, CloudTransfer& transfer) const {
-  const auto [url, host] = CloudAddress::of(request.url);
+  const auto [url, host] = CloudAddress::of(request.url, services_.cloudURL);
   WriteBuffer buffer = request.into ? WriteBuffer(*request.into) : WriteBuffer();
   HTTPTransactionImpl transaction(url, request.method, buffer);
   transaction.setAllowConstrainedNetworkAccess(allowConstrained_);

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/base/KivAgentConstants.h"
 #include "core/http/HTTPTransactionImpl.h"
 #include "storage/ItemFSRegistry.h"
 #include "storage/cloud/AccessTokens.h"
@@ -36,6 +37,7 @@ struct CloudReply {
 
   bool isSuccess() const { return status >= 200 && status < 300; }
   std::string header(const std::string& name) const;  // empty if there is none
+  Result<Json> json() const;                          // an object, or it is an error
   bool isJSON() const { return header("Content-Type").starts_with("application/json"); }
 };
 
@@ -64,6 +66,7 @@ struct CloudRules {
 struct CloudServices {
   CloudClock& clock;
   AccessTokens accessTokens;
+  std::string cloudURL = KivAgentConstants::shared().cloudURLString;  // see CloudAddress
 };
 
 // One account at one service. Any number of threads.
@@ -135,12 +138,14 @@ class CloudCall final {
   std::optional<CloudClock::Seconds> limitedSince_;
 };
 
-// Where requests for a URL really go: elsewhere when KIV_CLOUD_URL says so, for tests. The true host is then in "Host".
+// Where requests for a URL really go: to one server for all when there is a cloud URL, for tests. The true host is then
+// in "Host".
 struct CloudAddress {
   std::string url;
   std::string host;  // with the port, if the URL has one
 
-  static CloudAddress of(const std::string& url);
+  static CloudAddress of(const std::string& url,
+                         const std::string& cloudURL = KivAgentConstants::shared().cloudURLString);
 };
 
 }  // namespace kiv
