@@ -4,8 +4,10 @@
 
 #include <thread>
 
+#include "core/crypto/DropboxHash.h"
 #include "core/crypto/HMAC.h"
 #include "core/crypto/MD5Hash.h"
+#include "core/crypto/QuickXorHash.h"
 #include "core/crypto/SHA1Hash.h"
 #include "core/crypto/SHA256Hash.h"
 #include "core/io/BufferedInputStream.h"
@@ -27,6 +29,26 @@ TEST(Digest, KnownValues) {
             "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
   EXPECT_EQ(hexStringWithData(hmacSHA256(bytesOf("key"), {kText.first(5), kText.subspan(5)})),
             "e98139c39d76eb80d8db982552b44b251b94f312987f91ee72d12ef673caa813");
+}
+
+TEST(Digest, ThoseOfCloudServices) {
+  const Bytes big((4 << 20) + 1, 'x');
+  const ByteView block = ByteView(big).first(4 << 20);
+  for (const auto& [data, dropbox, quickXor] :
+       {std::tuple<ByteView, std::string, std::string>{
+            {}, "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855", "AAAAAAAAAAAAAAAAAAAAAAAAAAA="},
+        {bytesOf("\x01"), "9c12cfdc04c74584d787ac3d23772132c18524bc7ab28dec4219b8fc5b425f70",
+         "AQAAAAAAAAAAAAAAAQAAAAAAAAA="},
+        {kText, "a51a910ecba8a599555b32133bf1829455d55fe576677b49cb561d874077385c", "bMSlbysmxJL6S75XxvMcQZOpcuI="},
+        {block, "7cb1633b75c3caf1295e18a48aeb3f8bd7f74c5bafa25b4211433cfb2de6de12", "29jGNraxjW0UoxjFKEZxilGMYhQ="},
+        {big, "656e7e27f7d0459e319264cdccb61f6667e8e964f8e763c332f35d36ee1cb924", "29jGNraxjW1soxjFKUZxilGMYhQ="}}) {
+    EXPECT_EQ(DropboxHash::hashData(data), dropbox);
+    EXPECT_EQ(QuickXorHash::hashData(data), quickXor);
+  }
+  QuickXorHash pieces;
+  pieces.update(block.first(100));
+  pieces.update(block.subspan(100));
+  EXPECT_EQ(encodeBase64(pieces.finish()), QuickXorHash::hashData(block));
 }
 
 TEST(Digest, ThreadsDontDisturbEachOther) {
