@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "core/base/ZoLog.h"
+
 namespace kiv {
 
 std::string Item::description() const {
@@ -15,6 +17,14 @@ Json Item::toJSON() const {
   json::setIfPresent(json, "storageClass", storageClass);
   json::setIfPresent(json, "checksum", checksum);
   return json;
+}
+
+void addListedItem(ItemsByName& items, Item item, const std::string& directoryPath) {
+  if (item.name.empty() || item.name == "." || item.name == ".." || item.name.contains('/')) {
+    LOG_WARN("leaving out {:?} in {}: no such name can stand in a path", item.name, directoryPath);
+    return;
+  }
+  items[item.name] = std::move(item);
 }
 
 }  // namespace kiv

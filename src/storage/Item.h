@@ -31,4 +31,7 @@ struct Item {
 
 using ItemsByName = std::map<std::string, Item>;
 
+// Takes an entry of a provider's listing. One whose name would lead elsewhere when it is joined to a path is left out.
+void addListedItem(ItemsByName& items, Item item, const std::string& directoryPath);
+
 }  // namespace kiv

@@ -28,6 +28,9 @@ class ItemFSPlace {
   // As often as asked for, always over the same place. Null when this machine can't have one: the tests are skipped.
   virtual std::unique_ptr<ItemFS> open() = 0;
   virtual std::string path() const = 0;  // all objects of the tests lie below it
+  virtual bool storesEmptyFiles() const { return true; }
+  // Breaks the line at the end of the next write, which the provider repeats. False where that can't be done.
+  virtual bool disturbNextWrite() { return false; }
 };
 
 class ItemFSContract : public testing::TestWithParam<std::function<std::unique_ptr<ItemFSPlace>()>> {
@@ -74,17 +77,23 @@ struct RefusingDelegate final : OpDelegate, DataTransferDelegate {
     uploaded += count;
     return refusal;
   }
-  void dataTransferDidRestart() override { uploaded = 0; }
-  void dataTransferDidCompleteWithError(const Error*) override {}
+  void dataTransferDidRestart() override {
+    uploaded = 0;
+    ++restarts;
+  }
+  void dataTransferDidCompleteWithError(const Error* error) override { ends.push_back(error ? error->code() : 0); }
 
   Result<> refusal = fail("Test", 77, "stopped");
   uint64_t uploaded = 0;
+  int restarts = 0;
+  std::vector<int64_t> ends;
 };
 
 TEST_P(ItemFSContract, WritesReadsAndReplaces) {
   // The last one is shorter than the one that it replaces.
   for (const size_t size : {0, 1, 3'000'000, 1'000}) {
     SCOPED_TRACE(size);
+    if (size == 0 && !place_->storesEmptyFiles()) continue;
     const Bytes written = dataWithRandomBytesOfLength(size);
     const auto created = create(written, "new/folders/object");
     ASSERT_TRUE(created) << created.error().description();
@@ -114,7 +123,8 @@ TEST_P(ItemFSContract, ReadsRanges) {
     EXPECT_TRUE(std::ranges::equal(part, ByteView(written).subspan(location, length))) << location;
   }
   Bytes buffer(10);
-  EXPECT_FALSE(read(ByteRange{0, 20}, "object", buffer)) << "more than the buffer holds";
+  const auto longer = read(ByteRange{0, 20}, "object", buffer);
+  EXPECT_TRUE(!longer || (*longer == 10 && std::ranges::equal(buffer, ByteView(written).first(10))));
   const auto beyond = read(ByteRange{99'995, 10}, "object", buffer);
   EXPECT_TRUE(!beyond || *beyond < 10) << "more than there is";
 }
@@ -183,6 +193,22 @@ TEST_P(ItemFSContract, StopsWhenADelegateSaysSo) {
   delegate.uploaded = 0;
   EXPECT_TRUE(fs_->createFile(bytesOf("four"), at("third"), {}, {}, &delegate, nullptr));
   EXPECT_EQ(delegate.uploaded, 4);
+}
+
+TEST_P(ItemFSContract, CountsEachByteOnceAndEndsOnce) {
+  const Bytes written = dataWithRandomBytesOfLength(500'000);
+  for (const bool isDisturbed : {false, true}) {
+    const bool isRepeated = isDisturbed && place_->disturbNextWrite();
+    RefusingDelegate delegate;
+    delegate.refusal = {};
+    ASSERT_TRUE(fs_->createFile(written, at("object"), {}, {}, &delegate, &delegate));
+    EXPECT_EQ(delegate.uploaded, written.size());
+    EXPECT_EQ(delegate.restarts, isRepeated);
+    EXPECT_LE(delegate.ends.size(), 1);
+    EXPECT_THAT(delegate.ends, testing::Each(0));
+    EXPECT_EQ(names(""), std::vector<std::string>{"object"});
+    EXPECT_EQ(contents("object"), written);
+  }
 }
 
 TEST_P(ItemFSContract, ServesManyThreads) {

@@ -116,6 +116,9 @@ std::expected<Json, Error> parse(ByteView text) {
 std::string write(const Json& value) {
   return value.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
+std::string writeASCII(const Json& value) {
+  return value.dump(-1, ' ', true, Json::error_handler_t::replace);
+}
 std::string writeIndented(const Json& value) {
   return value.dump(2, ' ', false, Json::error_handler_t::replace);
 }

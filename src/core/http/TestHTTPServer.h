@@ -31,6 +31,8 @@ struct TestHTTPResponse {
   std::string body;
   HTTPHeaders headers;
   std::chrono::milliseconds pause{0};  // before each byte of the body
+  std::chrono::milliseconds delay{0};  // before the reply; others are served meanwhile
+  size_t missing = 0;                  // the line breaks before the last bytes of the body
   bool disconnect = false;             // instead of a reply
 };
 
@@ -40,8 +42,11 @@ class TestHTTPServer final {
  public:
   using Handler = std::function<TestHTTPResponse(const TestHTTPRequest&)>;
 
-  explicit TestHTTPServer(Handler handler)
-      : handler_(std::move(handler)), listener_(context_, {boost::asio::ip::address_v4::loopback(), 0}) {
+  // With a port, it serves other programs: nobody asks for the requests, and none are kept.
+  explicit TestHTTPServer(Handler handler, uint16_t port = 0)
+      : handler_(std::move(handler)),
+        keepsRequests_(port == 0),
+        listener_(context_, {boost::asio::ip::address_v4::loopback(), port}) {
     acceptor_ = std::thread([this] {
       boost::system::error_code error;
       for (int number = 1; !error; ++number) {
@@ -106,27 +111,30 @@ class TestHTTPServer final {
         response = handler_(request);
       }
       const bool withBody = request.method != "HEAD" && response.status != 204;
-      {
+      if (keepsRequests_) {
         const std::lock_guard lock(mutex_);
         requests_.push_back(std::move(request));
       }
+      std::this_thread::sleep_for(response.delay);
       if (response.disconnect) break;
 
       http::response<http::empty_body> head(static_cast<http::status>(response.status), 11);
       head.content_length(response.body.size());
       for (const auto& [name, value] : response.headers) head.set(name, value);
       http::write(socket, head, error);
-      const size_t piece = response.pause.count() ? 1 : response.body.size();
-      for (size_t at = 0; withBody && !error && at < response.body.size(); at += piece) {
+      const size_t length = response.body.size() - response.missing;
+      const size_t piece = response.pause.count() ? 1 : length;
+      for (size_t at = 0; withBody && !error && at < length; at += piece) {
         std::this_thread::sleep_for(response.pause);
         boost::asio::write(socket, boost::asio::buffer(response.body.data() + at, piece), error);
       }
-      if (error) break;
+      if (error || response.missing) break;
     }
     ::shutdown(socket.native_handle(), SHUT_RDWR);
   }
 
   Handler handler_;
+  const bool keepsRequests_;
   std::mutex handlerMutex_;
   boost::asio::io_context context_;
   boost::asio::ip::tcp::acceptor listener_;

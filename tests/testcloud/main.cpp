@@ -1,0 +1,22 @@
+// The stand-in for the cloud providers as a program, for whole agents (KIV_CLOUD_URL) and other clients:
+//
+//   testcloud PORT
+//
+// It says "ready", and runs until it is killed. What can be asked of it while it runs: storage/cloud/TestCloud.h.
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "storage/dropbox/TestDropbox.h"
+
+int main(int argc, char** argv) {
+  using namespace kiv;
+  if (argc != 2) return std::fprintf(stderr, "usage: testcloud PORT\n"), 2;
+  TestCloud cloud(static_cast<uint16_t>(std::atoi(argv[1])));
+  cloud.add<TestDropbox>();
+  std::puts("ready");
+  std::fflush(stdout);
+  for (;;) ::pause();
+}
