@@ -52,6 +52,8 @@ class BackupSetWriter final {
   MemoryAllowance& memory() { return memory_; }
 
  private:
+  using Checksum = std::string (*)(ByteView);
+
   // What is stored for a plaintext. Lies in the compressed buffer. With the keys of an existing object, the same bytes
   // again.
   Result<ByteView> storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys = nullptr,
@@ -73,7 +75,7 @@ class BackupSetWriter final {
   // Whether a stored blob is good; the error says what is wrong.
   Result<> validateBlobLoc(const BlobLoc& blobLoc, ByteView blob, const std::string& storageClass,
                            const std::optional<std::string>& itemChecksum, BufferSet& buffers, OpDelegate* opDelegate);
-  Result<> compareChecksum(Digest::Kind kind, std::string_view itemChecksum, const BlobLoc& blobLoc, ByteView blob,
+  Result<> compareChecksum(Checksum checksum, std::string_view itemChecksum, const BlobLoc& blobLoc, ByteView blob,
                            BufferSet& buffers, OpDelegate* opDelegate) const;
   Result<> readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers, OpDelegate* opDelegate);
   Result<uint64_t> lengthOfStoredForm(ByteView blob, BufferSet& buffers) const;

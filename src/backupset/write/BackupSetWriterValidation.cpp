@@ -1,7 +1,10 @@
 #include "backupset/write/BackupSetWriter.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "core/crypto/Encoding.h"
+#include "core/crypto/DropboxHash.h"
+#include "core/crypto/MD5Hash.h"
+#include "core/crypto/QuickXorHash.h"
+#include "core/crypto/SHA1Hash.h"
 
 // Checks stored objects before they are used again. This works in the validation set of the caller's buffers, since the
 // others may hold what is to be stored.
@@ -12,11 +15,15 @@ static BufferSet& validationSet(BufferSet& buffers) {
   return *buffers.validationBufferSet;
 }
 
-// Of a checksum that can be computed here.
-static std::optional<Digest::Kind> checksumKind(const std::string& itemChecksum) {
-  if (itemChecksum.starts_with("md5:")) return Digest::Kind::md5;
-  if (itemChecksum.starts_with("sha1:")) return Digest::Kind::sha1;
-  return {};
+// What computes the same kind of checksum here. Null: nothing does.
+static auto checksumLike(std::string_view itemChecksum) -> std::string (*)(ByteView) {
+  for (const auto& [prefix, checksum] :
+       {std::pair<std::string_view, std::string (*)(ByteView)>{"md5:", MD5Hash::hashData},
+        {"sha1:", SHA1Hash::hashData},
+        {"dropbox:", DropboxHash::hashData},
+        {"quickXorHash:", QuickXorHash::hashData}})
+    if (itemChecksum.starts_with(prefix)) return checksum;
+  return nullptr;
 }
 
 Result<uint64_t> BackupSetWriter::lengthOfStoredForm(ByteView blob, BufferSet& buffers) const {
@@ -28,26 +35,26 @@ Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob,
                                           const std::optional<std::string>& itemChecksum, BufferSet& buffers,
                                           OpDelegate* opDelegate) {
   // A provider's checksum spares reading the object, if this writer would make the same bytes of the blob.
-  std::optional<Digest::Kind> kind;
+  Checksum checksum = nullptr;
   if (itemChecksum && blobLoc.compressionType == BlobLoc::kLZ4 && blobLoc.stretchEncryptionKey &&
       !slfs_.provider().lacksChecksums) {
-    kind = checksumKind(*itemChecksum);
-    if (!kind) LOG_WARN("unknown item checksum type for {}: {}", blobLoc.blobIdentifier, *itemChecksum);
+    checksum = checksumLike(*itemChecksum);
+    if (!checksum) LOG_WARN("unknown item checksum type for {}: {}", blobLoc.blobIdentifier, *itemChecksum);
   }
   // Reading an archived object takes hours, and costs.
   const bool isArchived = storageClass == "GLACIER" || storageClass == "DEEP_ARCHIVE";
-  if (isArchived && (!kind || encryptor_)) return {};
+  if (isArchived && (!checksum || encryptor_)) return {};
 
-  auto valid = kind ? compareChecksum(*kind, *itemChecksum, blobLoc, blob, buffers, opDelegate)
-                    : readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
+  auto valid = checksum ? compareChecksum(checksum, *itemChecksum, blobLoc, blob, buffers, opDelegate)
+                        : readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
   // S3 lists what looks like an MD5, and is none in buckets with keys of their own. The object itself tells.
-  if (!valid && kind && !isArchived && slfs_.provider().isS3Compatible)
+  if (!valid && checksum && !isArchived && slfs_.provider().isS3Compatible)
     valid = readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
   if (!valid) LOG_ERROR("validation failed for {}: {}", blobLoc.description(), valid.error());
   return valid;
 }
 
-Result<> BackupSetWriter::compareChecksum(Digest::Kind kind, std::string_view itemChecksum, const BlobLoc& blobLoc,
+Result<> BackupSetWriter::compareChecksum(Checksum checksum, std::string_view itemChecksum, const BlobLoc& blobLoc,
                                           ByteView blob, BufferSet& buffers, OpDelegate* opDelegate) const {
   std::optional<ObjectKeys> keys;
   if (encryptor_ && !hasVersionOneKeys()) {
@@ -61,8 +68,7 @@ Result<> BackupSetWriter::compareChecksum(Digest::Kind kind, std::string_view it
     keys = TRY(decryptor_->objectKeys(header));
   }
   const ByteView object = TRY(storedForm(blob, validationSet(buffers), keys ? &*keys : nullptr));
-  const std::string checksum = hexStringWithData(Digest::of(kind, {object}));
-  if (equalIgnoringCase(checksum, itemChecksum.substr(itemChecksum.find(':') + 1))) return {};
+  if (equalIgnoringCase(checksum(object), itemChecksum.substr(itemChecksum.find(':') + 1))) return {};
   return fail(errorDomain, -1, "Incorrect checksum");
 }
 

@@ -2,6 +2,10 @@
 
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/write/TestWriter.h"
+#include "core/crypto/DropboxHash.h"
+#include "core/crypto/MD5Hash.h"
+#include "core/crypto/QuickXorHash.h"
+#include "core/crypto/SHA1Hash.h"
 
 namespace kiv {
 namespace {
@@ -167,6 +171,20 @@ TEST_F(BackupSetWriterValidationTest, ReplacesDamagedObjects) {
     EXPECT_FALSE(put(large_).value().uploaded) << "S3's checksum was no MD5, and the object is good";
     damage(replacement.blobLoc);
   }
+}
+
+TEST_F(BackupSetWriterValidationTest, ComputesTheChecksumsOfAllProviders) {
+  const std::string path = *put(large_).value().blobLoc.relativePath;
+  storeAndValidate();
+  const ByteView stored = fs_->files[path];
+  for (const auto& checksum :
+       {"md5:" + MD5Hash::hashData(stored), "sha1:" + SHA1Hash::hashData(stored),
+        "dropbox:" + DropboxHash::hashData(stored), "quickXorHash:" + QuickXorHash::hashData(stored)}) {
+    execute("UPDATE unpacked_blobs SET item_checksum = '" + checksum + "'");
+    EXPECT_FALSE(put(large_).value().uploaded) << checksum;
+  }
+  EXPECT_EQ(requests("range " + path), 4) << "the headers, and no contents";
+  EXPECT_EQ(requests("whole " + path), 0);
 }
 
 TEST_F(BackupSetWriterValidationTest, ChecksWhatOnlyAListingKnows) {
