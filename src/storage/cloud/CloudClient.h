@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/base/KivAgentConstants.h"
+#include "core/base/ServiceSettings.h"
 #include "core/http/HTTPTransactionImpl.h"
 #include "storage/ItemFSRegistry.h"
 #include "storage/cloud/AccessTokens.h"
@@ -67,6 +68,7 @@ struct CloudServices {
   CloudClock& clock;
   AccessTokens accessTokens;
   std::string cloudURL = KivAgentConstants::shared().cloudURLString;  // see CloudAddress
+  ServiceSettings settings = {};
 };
 
 // One account at one service. Any number of threads.
