@@ -201,13 +201,13 @@ TEST_P(ItemFSContract, CountsEachByteOnceAndEndsOnce) {
     const bool isRepeated = isDisturbed && place_->disturbNextWrite();
     RefusingDelegate delegate;
     delegate.refusal = {};
-    ASSERT_TRUE(fs_->createFile(written, at("object"), {}, {}, &delegate, &delegate));
+    ASSERT_TRUE(fs_->createFile(written, at("counted/object"), {}, {}, &delegate, &delegate));
     EXPECT_EQ(delegate.uploaded, written.size());
-    EXPECT_EQ(delegate.restarts, isRepeated);
+    EXPECT_LE(delegate.restarts, isRepeated) << "a service may have kept the bytes";
     EXPECT_LE(delegate.ends.size(), 1);
     EXPECT_THAT(delegate.ends, testing::Each(0));
-    EXPECT_EQ(names(""), std::vector<std::string>{"object"});
-    EXPECT_EQ(contents("object"), written);
+    EXPECT_EQ(names("counted"), std::vector<std::string>{"object"});
+    EXPECT_EQ(contents("counted/object"), written);
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -165,6 +166,7 @@ class TestCloud final {
     for (const auto& candidate : services_)
       if (candidate->hasHost(host)) service = candidate.get();
     if (!service) return control(request);
+    ++count_;
     TestHTTPResponse response = replyWithFaults(*service, request, host);
     response.delay = delay;
     return response;
@@ -206,12 +208,17 @@ class TestCloud final {
   }
 
   // For tests outside this process, which name no service's host:
+  //   GET /count                      of requests to services so far
+  //   GET /unmet                      how many of the faults nothing met
   //   GET /leftovers                  ["..."]
   //   PUT /faults [{"on", "first", "every", "kind", "status"}]    instead of those of before
   //   PUT /delay 50                   in milliseconds
   //   PUT /revoked ["token"]
   TestHTTPResponse control(const TestHTTPRequest& request) {
     const auto body = json::parse(std::string_view(request.body)).value_or(Json());
+    if (request.path == "/count") return jsonResponse(count_);
+    if (request.path == "/unmet")
+      return jsonResponse(std::ranges::count_if(faults_, [](const auto& fault) { return fault.seen < fault.first; }));
     if (request.path == "/leftovers") {
       Json all = Json::array();
       for (const auto& service : services_)
@@ -238,6 +245,7 @@ class TestCloud final {
 
   std::vector<std::unique_ptr<TestCloudService>> services_;
   std::vector<TestCloudFault> faults_;
+  size_t count_ = 0;
   TestHTTPServer server_;  // ends first
 };
 

@@ -89,6 +89,11 @@ TEST_F(DropboxTest, ListsAllPages) {
   EXPECT_EQ(dropbox_.removeDirectoryAtPath("/", nullptr).error().description(), "cannot delete root folder");
 }
 
+TEST_F(DropboxTest, SendsHeadersInASCII) {
+  ASSERT_TRUE(dropbox_.createFile({}, "/ö", {}, {}, nullptr, nullptr));
+  EXPECT_THAT(place_.cloud.requests().back().headers["Dropbox-API-Arg"], testing::HasSubstr("\"/\\u00f6\""));
+}
+
 TEST_F(DropboxTest, KnowsItsAccount) {
   EXPECT_EQ(dropbox_.accountEmailAddress(nullptr), "anna@example.com");
   EXPECT_EQ(dropbox_.freeBytesAtPath("/"), 1'999'000'000);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "core/crypto/DropboxHash.h"
 #include "storage/cloud/TestCloud.h"
 
@@ -41,12 +39,12 @@ class TestDropbox final : public TestCloudService {
     if (request.path == "/2/users/get_space_usage")
       return jsonResponse({{"used", 1'000'000}, {"allocation", {{".tag", "individual"}, {"allocated", allocated}}}});
     if (request.path == "/2/files/list_folder/continue") return list(json::text(args, "cursor").value_or(""));
-    if (path == "/" || path.ends_with('/') || (!path.empty() && !path.starts_with('/')))
+    if (path == "/" || path.ends_with('/') || (!path.empty() && !path.starts_with('/') && !path.starts_with("id:")))
       return badRequest(fmt::format("path: '{}' did not match pattern", path));
     if (request.path == "/2/files/list_folder") return list(path + "\n");
     if (path.empty()) return badRequest("path: The root folder is unsupported.");
 
-    auto* const object = store.atPath(path);
+    auto* const object = find(path);
     if (request.path == "/2/files/create_folder_v2") {
       if (object) return conflictAt("path", "conflict");
       return jsonResponse({{"metadata", metadata(*store.addFolders(path))}});
@@ -60,15 +58,19 @@ class TestDropbox final : public TestCloudService {
   }
 
  private:
+  // rclone asks for what it has listed by id.
+  TestCloudObject* find(const std::string& path) {
+    return path.starts_with("id:") ? store.object(path.substr(3)) : store.atPath(path);
+  }
+
   TestHTTPResponse replyWithContent(const TestHTTPRequest& request) {
     const std::string header = headerOf(request, "Dropbox-API-Arg");
     const auto args = json::parse(std::string_view(header));
-    if (!args || std::ranges::any_of(header, [](char c) { return c < ' ' || c > '~'; }))
-      return badRequest("HTTP header \"Dropbox-API-Arg\": could not decode input as JSON");
+    if (!args) return badRequest("HTTP header \"Dropbox-API-Arg\": could not decode input as JSON");
     const std::string path = json::text(*args, "path").value_or("");
 
     if (request.path == "/2/files/download") {
-      const auto* const file = store.atPath(path);
+      const auto* const file = find(path);
       if (!file) return conflictAt("path", "not_found");
       if (file->isFolder()) return conflictAt("path", "not_file");
       auto response = contentResponse(request, file->newest().bytes);
