@@ -154,7 +154,11 @@ class Chaos(agent.AgentTest):
 
     def check(self):
         self.free_disks()
-        self.agent.get("/api/v1/resumeDate")  # is answered when all runs that were asked for have begun
+        try:
+            self.agent.get("/api/v1/resumeDate")  # is answered when all runs that were asked for have begun
+        except AgentError as error:  # it began on a full disk, and the service will start it again
+            self.note(error)
+            self.restart()
         agent.wait_for(lambda: all("finishedTime" in each for each in self.activities()), "the end of all jobs")
         for plan, password in self.plans:
             self.back_up(plan)

@@ -25,6 +25,7 @@ namespace kiv {
 namespace {
 
 constexpr std::chrono::seconds kLongestEnd{15};
+constexpr std::chrono::minutes kNextBeginning{1};
 
 constexpr const char* kUsage = "usage: KivAgent [--version]\n"
                                "Runs until it gets SIGTERM or SIGINT. All its files lie below /Library, or\n"
@@ -114,6 +115,12 @@ Result<> runAgent() {
     server->finishInit();
     pushes.start(constants.webSocketPort, handlers, requests);
     requests.start(constants.agentRequestPort);
+    if (server->initializationErrors().empty()) return;
+    // Clients can ask why until then. A full disk may have room again when the service starts the agent anew.
+    queue.after(kNextBeginning, [] {
+      LOG_ERROR("ending, to begin once more");
+      ::_exit(1);
+    });
   });
   queue.run();
   return {};
