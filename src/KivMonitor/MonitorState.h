@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/Result.h"
+
+namespace kiv {
+
+// A plan in the menu and in the window.
+struct BackupMenuItem {
+  enum class Sign { none, running, errors, fine };  // none: not started yet
+
+  int64_t planDbId = 0;                           // for the commands
+  std::string name;                               // "Thesis"
+  std::string title;                              // "Thesis (2 errors)"
+  std::optional<std::string> status, secondLine;  // absent: not shown
+  bool canStop = false;                           // "Stop" in place of "Back Up Now"
+  Sign sign = Sign::none;
+  double progress = 0;  // of a running backup, 0 to 1; 0 as long as nobody knows
+
+  bool operator==(const BackupMenuItem&) const = default;
+};
+
+// All that menu, window and icon show.
+struct MonitorState {
+  bool iconIsShown = false;           // in the panel
+  std::string_view icon = "Monitor";  // the image's name: "Monitor", "MonitorWarning", "MonitorBusy1" to "MonitorBusy4"
+  std::optional<std::string> paused;  // the paused item's title. It takes the place of "Pause Backups…"
+  int64_t defaultPauseMinutes = 120;  // what the pause dialog begins with
+  std::vector<BackupMenuItem> plans;
+  std::string line;                     // in the place of the plans: why there are none
+  bool lineAsksForAppPassword = false;  // a click on the line opens that dialog
+
+  bool operator==(const MonitorState&) const = default;
+};
+
+struct MonitorNotification {
+  std::string identifier;  // takes the place of an earlier one with the same
+  std::string title, body;
+  std::optional<std::string> updateVersion;  // a click opens the update window, else the desktop application
+};
+
+// What the monitor asks of the desktop. All but appPassword and setAppPassword are called on the monitor's own thread
+// and must return at once: hand the work to the thread of the windows.
+struct MonitorDesktop {
+  std::function<void(const MonitorState&)> show;  // after every change
+  std::function<void(const MonitorNotification&)> notify;
+  std::function<void(const Error&)> alert;                     // a command failed
+  std::function<void(const std::string& version)> showUpdate;  // the update window
+  std::function<void()> openKiv;                               // the desktop application, without an alert
+  std::function<void()> quit;                                  // the program was replaced: end with status 0
+
+  // The keychain's item. Called on a thread that may wait, before each attempt to connect: every three seconds while
+  // the agent can't be reached. -2: there is none.
+  std::function<Result<std::string>()> appPassword;
+  std::function<Result<>(const std::string& password)> setAppPassword;
+};
+
+}  // namespace kiv
