@@ -20,7 +20,9 @@ class Monitor final {
   using Done = std::function<void(const Result<>&)>;
 
   explicit Monitor(MonitorDesktop desktop);
-  ~Monitor();  // afterwards the desktop is not called any more
+  // Afterwards the desktop is not called any more. Waits for a request or for the keychain, half a minute or longer: a
+  // program that ends had better leave by std::_Exit.
+  ~Monitor();
 
   void menuWillOpen();                 // asks the agent until when backups are paused
   void startBackup(int64_t planDbId);  // a failure comes as an alert, here and in the next two

@@ -10,8 +10,6 @@
 namespace kiv {
 namespace {
 
-constexpr double kTimeout = 86'400;  // the agent answers when the work is done
-
 template <class Record>
 Result<std::vector<Record>> records(const Result<Json>& reply) {
   if (!reply) return fail(reply.error());
@@ -61,7 +59,7 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   transaction.setRequestHeader(std::string(settings::kApiSharedSecret), apiheader::kSharedSecret);
   transaction.setRequestHeader(authenticator.base64HMAC(date, encrypted), apiheader::kHMAC);
   const auto sent =
-      logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, kTimeout));
+      logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, timeout_));
   if (!sent && sent.error().isErrorWithDomain(kURLErrorDomain, -1004))
     return fail(sent.error().errorWithModifiedDescription(
         fmt::format("{}. Is KivAgent running on port {}?", sent.error().description(), constants_.agentRequestPort)));
@@ -152,6 +150,55 @@ Result<> KivAgentAPI::stopBackupPlan(int64_t planDbId) const {
 
 Result<> KivAgentAPI::pauseBackups(Date until) const {
   TRY(execute({Route::pauseBackups, {{"resumeDate", wholeSecondsSince1970(until)}}}));
+  return {};
+}
+
+Result<> KivAgentAPI::resumeBackups() const {
+  TRY(execute({Route::resumeBackups}));
+  return {};
+}
+
+Result<std::optional<Date>> KivAgentAPI::resumeDate() const {
+  return json::date(TRY(executeJSON({Route::resumeDate})), "resumeDate");
+}
+
+Result<std::optional<Date>> KivAgentAPI::nextBackupTimeForBackupPlan(const BackupPlan& plan) const {
+  return json::date(TRY(executeJSON({Route::backupTimesForBackupPlan, plan.toJSON()})), "nextBackupTime");
+}
+
+Result<int32_t> KivAgentAPI::logLevel() const {
+  const auto level = json::integer(TRY(executeJSON({Route::logLevel})), "logLevel");
+  if (!level) return fail(errorDomain, -1, "missing logLevel in response");
+  return static_cast<int32_t>(*level);
+}
+
+Result<std::optional<bool>> KivAgentAPI::hideMenubarIcon() const {
+  return json::truth(TRY(executeJSON({Route::hideMenubarIcon})), "hideMenubarIcon");
+}
+
+Result<std::optional<bool>> KivAgentAPI::animateMenubarIcon() const {
+  return json::truth(TRY(executeJSON({Route::animateMenubarIcon})), "animateMenubarIcon");
+}
+
+Result<std::optional<bool>> KivAgentAPI::suppressAllUserNotifications() const {
+  return json::truth(TRY(executeJSON({Route::suppressAllUserNotifications})), "suppressAllUserNotifications");
+}
+
+Result<> KivAgentAPI::sendWiFiSSID(const std::optional<std::string>& wiFiSSID) const {
+  LOG_DEBUG("wiFiSSID {}", wiFiSSID.value_or(""));
+  APICall call{Route::sendWiFiSSID};
+  json::setIfPresent(call.parameters, "wiFiSSID", wiFiSSID);
+  TRY(executeJSON(call));
+  return {};
+}
+
+Result<> KivAgentAPI::skipAppUpdateVersion(const std::string& updateVersion) const {
+  TRY(execute({Route::skipAppUpdateVersion, {{"updateVersion", updateVersion}}}));
+  return {};
+}
+
+Result<> KivAgentAPI::installAppUpdate() const {
+  TRY(execute({Route::installAppUpdate}));
   return {};
 }
 

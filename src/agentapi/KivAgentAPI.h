@@ -19,8 +19,9 @@ class KivAgentAPIDelegate {
   virtual void kivAgentAPIAuthenticationDidFail(const Error& error) = 0;
 };
 
-// A client of the agent. Each request is one signed and encrypted exchange on the calling thread; it may take hours,
-// and nothing is tried again. Any number of threads may use a client, but not while it changes the app password.
+// A client of the agent. Each request is one signed and encrypted exchange on the calling thread; it may take hours
+// unless there is a time-out, and nothing is tried again. Any number of threads may use a client, but not while it
+// changes the app password.
 class KivAgentAPI final {
  public:
   static constexpr std::string_view errorDomain = "KivServerAPIErrorDomain";
@@ -35,6 +36,11 @@ class KivAgentAPI final {
     delegate_ = delegate;
     mainQueue_ = mainQueue;
   }
+
+  void setTimeout(double seconds) { timeout_ = seconds; }
+
+  // The key of now.
+  APIAuthenticator authenticator() const;
 
   // Everything that the agent offers. The reply of a route that answers nothing is empty.
   Result<Bytes> execute(const APICall& call) const;
@@ -58,11 +64,22 @@ class KivAgentAPI final {
   Result<> startBackupPlan(int64_t planDbId) const;
   Result<> stopBackupPlan(int64_t planDbId) const;
   Result<> pauseBackups(Date until) const;
+  Result<> resumeBackups() const;
+  Result<std::optional<Date>> resumeDate() const;  // absent: backups are not paused
+  // Absent: none is scheduled.
+  Result<std::optional<Date>> nextBackupTimeForBackupPlan(const BackupPlan& plan) const;
+
+  Result<int32_t> logLevel() const;
+  Result<std::optional<bool>> hideMenubarIcon() const;
+  Result<std::optional<bool>> animateMenubarIcon() const;
+  Result<std::optional<bool>> suppressAllUserNotifications() const;
+  Result<> sendWiFiSSID(const std::optional<std::string>& wiFiSSID) const;
+  Result<> skipAppUpdateVersion(const std::string& updateVersion) const;
+  Result<> installAppUpdate() const;
 
  private:
   KivAgentAPI(std::string clientUUID, const AgentAPIConstants& constants, APIAuthenticator authenticator)
       : clientUUID_(std::move(clientUUID)), constants_(constants), apiAuthenticator_(std::move(authenticator)) {}
-  APIAuthenticator authenticator() const;
   Error errorFromResponse(ByteView body) const;
 
   std::string clientUUID_;
@@ -70,6 +87,7 @@ class KivAgentAPI final {
   APIAuthenticator apiAuthenticator_;
   bool usesKeyFile_ = false;  // the default app password: the file has the key, if there is one
   bool passwordIsSecret_ = true;
+  double timeout_ = 86'400;  // the agent answers when the work is done
   KivAgentAPIDelegate* delegate_ = nullptr;
   MainQueue* mainQueue_ = nullptr;
 };

@@ -191,7 +191,7 @@ Result<std::string> Kivc::pauseBackups() {
 }
 
 Result<std::string> Kivc::resumeBackups() {
-  TRY(TRY(api())->execute({Route::resumeBackups}));
+  TRY(TRY(api())->resumeBackups());
   return "backup activity resumed\n";
 }
 

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <chrono>
+
+#include "KivMonitor/PlanEntry.h"
+#include "agentapi/AgentSocket.h"
+#include "agentapi/KivAgentAPI.h"
+
+namespace kiv {
+
+// All that the monitor decides: what the agent tells and what the person commands goes in, a MonitorState comes out.
+// It lives on its queue and never waits: requests and the keychain are for the other one, which does one thing after
+// another.
+class MonitorController final : public AgentSocketListener, private KivAgentAPIDelegate {
+ public:
+  struct Surroundings {
+    MainQueue& queue;
+    MainQueue& requests;  // runs on a thread of its own, and ends before the controller
+    AgentAPIConstants agent;
+    std::function<void(const APIAuthenticator&)> connect;  // the push channel
+    std::function<void()> disconnect;
+    std::function<Date()> now;
+    std::function<void(std::chrono::nanoseconds, std::function<void()>)> after;
+    std::function<std::optional<std::string>()> currentWiFiNetworkName;
+  };
+  using Done = std::function<void(const Result<>&)>;
+
+  MonitorController(MonitorDesktop desktop, Surroundings surroundings);
+  void start();
+
+  // What the person does; Monitor.h says more.
+  void menuWillOpen();
+  void startBackup(int64_t planDbId);
+  void stopBackup(int64_t planDbId);
+  void resumeBackups();
+  void pauseBackups(int64_t minutes, Done done);
+  void setAppPassword(const std::string& password, Done done);
+  void skipUpdate(const std::string& version, Done done);
+  void installUpdate(Done done);
+
+ private:
+  void agentSocketDidConnect() override;
+  void agentSocketConnectDidFail(const Error& error) override;
+  void agentSocketDidDisconnect(bool authenticationRequired) override;
+  void activityDidUpdate(const Activity& activity) override;
+  void backupPlanWasModified(const BackupPlan& plan) override;
+  void backupPlanWasAdded(const BackupPlan& plan) override;
+  void noBackupsForDays(const BackupPlan& plan, uint64_t days) override;
+  void cacheUsageReportSendDidFail(const std::string& errorMessage) override;
+  void hideMenubarIconDidChange(bool hide) override;
+  void animateMenubarIconDidChange(bool animate) override;
+  void suppressAllUserNotificationsDidChange(bool suppress) override;
+  void kiv7UpdateAvailable(const Json& update, bool showImmediate) override;
+  void kivServerDidRequestWiFiSSID() override { sendWiFiSSID(); }
+  void kivAgentAPIAuthenticationDidFail(const Error& error) override;
+
+  struct Snapshot;
+  static Result<Snapshot> snapshot(const KivAgentAPI& api);
+
+  template <class Request, class Answer>
+  void ask(Request request, Answer answer);
+  Result<APIAuthenticator> renewClient();
+
+  void connectToAgent();
+  void connectLater();
+  void load();
+  void take(const Snapshot& snapshot);
+  void whenLoaded(std::function<void()> change);
+  void everyTenSeconds();
+  void askResumeDate();
+  void askNextBackup(const PlanEntry& entry);
+  void sendWiFiSSID();
+  void showNothingBut(std::string line, bool asksForAppPassword = false);
+  void showRefusal();
+
+  PlanEntry* entryOf(const BackupPlan& plan);
+  void notifyOfEnd(const PlanEntry& entry);
+  void notify(MonitorNotification notification);
+  void update();
+  std::string_view icon();
+
+  const MonitorDesktop desktop_;
+  const Surroundings surroundings_;
+  const std::string clientUUID_;
+
+  // Used where requests run:
+  std::optional<KivAgentAPI> api_;
+  std::string appPassword_;  // of api_
+
+  std::vector<PlanEntry> entries_;
+  std::string line_;  // in their place
+  bool lineAsksForAppPassword_ = false;
+  std::optional<Date> resumeDate_;
+  int64_t defaultPauseMinutes_;
+  std::optional<bool> hidesIcon_;  // absent: not yet known
+  bool animatesWhenBusy_ = false;
+  bool suppressesNotifications_ = false;
+
+  uint64_t attempt_ = 0;  // to connect. What belongs to an earlier one comes too late
+  Date attemptDate_, connectDate_;
+  uint64_t connectFailureCount_ = 0;
+  std::optional<Date> refusedNotificationDate_;
+  bool isLoading_ = false, isLoaded_ = false;
+  std::vector<std::function<void()>> changes_;  // told by the agent before its plans were loaded
+
+  size_t frame_ = 0;  // of the moving icon
+  bool frameIsDue_ = false;
+  MonitorState shown_;
+};
+
+}  // namespace kiv
