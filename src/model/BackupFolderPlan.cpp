@@ -1,5 +1,6 @@
 #include "model/BackupFolderPlan.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "core/crypto/Random.h"
@@ -26,6 +27,7 @@ constexpr const char* kMacOSExcludes[] = {
     "*/Library/Safari/WebpageIcons.db", "*/Library/Safari/HistoryIndex.sk", "*/Library/VoiceTrigger/SAT",
     "*/MailData/AvailableFeeds", "*/MailData/BackingStoreUpdateJournal", "*/MailData/Envelope Index",
     "*/MailData/Envelope Index-journal", "*/MailData/Envelope Index-shm", "*/MailData/Envelope Index-wal",
+    // Those of whole drives:
     "/.DS_Store", "/.VolumeIcon.icns", "/.fseventsd", "/.vol", "/.file", "/.nofollow", "/.noresolve", "/System",
     "/bin", "/cores", "/dev", "/etc", "/home", "/macOS Install Data", "/mnt", "/net", "/private", "/sbin", "/tmp",
     "/usr", "/var",
@@ -84,6 +86,22 @@ BackupFolderPlan BackupFolderPlan::allDrivesDefault() {
   return plan;
 }
 
+BackupFolderPlan BackupFolderPlan::userDataDefault(std::string diskIdentifier) {
+  BackupFolderPlan plan = allDrivesDefault();
+  plan.allDrives = false;
+  plan.name = "All user data";
+  plan.localPath = plan.relativePath = "/home";
+  plan.localMountPoint = "/";
+  plan.diskIdentifier = std::move(diskIdentifier);
+  return plan;
+}
+
+std::string BackupFolderPlan::description() const {
+  if (allDrives) return "All Drives";
+  if (!useDiskIdentifier) return localPath.value_or("");
+  return diskIdentifier.value_or("") + ":" + relativePath.value_or("");
+}
+
 std::vector<std::string> BackupFolderPlan::defaultWildcardExcludes() {
   return {std::begin(kExcludes), std::end(kExcludes)};
 }
@@ -91,6 +109,12 @@ std::vector<std::string> BackupFolderPlan::defaultWildcardExcludes() {
 std::vector<std::string> BackupFolderPlan::macOSWildcardExcludes(Form form) {
   std::vector<std::string> patterns(std::begin(kMacOSExcludes), std::end(kMacOSExcludes));
   if (form == Form::agent) std::erase(patterns, "Caches");
+  return patterns;
+}
+
+std::vector<std::string> BackupFolderPlan::macOSUserDataExcludes() {
+  auto patterns = macOSWildcardExcludes(Form::client);
+  patterns.erase(std::ranges::find(patterns, "/.DS_Store"), patterns.end());
   return patterns;
 }
 

@@ -39,10 +39,14 @@ struct BackupFolderPlan {
 
   // Stands for all drives, with the default exclusions.
   static BackupFolderPlan allDrivesDefault();
+  // Stands for the home directories of this computer.
+  static BackupFolderPlan userDataDefault(std::string diskIdentifier);
+  std::string description() const;  // for people
   // What plans made here leave out by default.
   static std::vector<std::string> defaultWildcardExcludes();
   // What plans made on macOS do. "/home", "/etc" and "/usr" are among it.
   static std::vector<std::string> macOSWildcardExcludes(Form form = Form::agent);
+  static std::vector<std::string> macOSUserDataExcludes();
 };
 
 }  // namespace kiv

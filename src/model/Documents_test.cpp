@@ -179,6 +179,15 @@ TEST(BackupFolderPlan, DoesNotLeaveOutHomesByDefault) {
   for (const char* path : {"/home", "/etc", "/usr", "/var"})
     EXPECT_EQ(std::ranges::count(folder.wildcardExcludes, path), 0) << path;
   EXPECT_EQ(BackupFolderPlan::macOSWildcardExcludes().size(), 74);
+  EXPECT_EQ(BackupFolderPlan::macOSUserDataExcludes().size(), 54);
+}
+
+TEST(BackupFolderPlan, DescribesItself) {
+  EXPECT_EQ(BackupFolderPlan::allDrivesDefault().description(), "All Drives");
+  auto homes = BackupFolderPlan::userDataDefault("ROOT");
+  EXPECT_EQ(homes.description(), "/home");
+  homes.useDiskIdentifier = true;
+  EXPECT_EQ(homes.description(), "ROOT:/home");
 }
 
 TEST(StorageLocation, DescribesItself) {
@@ -194,6 +203,24 @@ TEST(StorageLocation, DescribesItself) {
     location.path = path;
     EXPECT_EQ(location.displayDescription(), expected);
     EXPECT_EQ(location.provider().isS3Compatible, location.providerType == "s3");
+  }
+}
+
+TEST(StorageLocation, TellsClientsWhereItLies) {
+  const std::tuple<const char*, const char*, const char*, const char*, const char*, bool> cases[] = {
+      {"googlecloudstorage", "", "EUR4", "Google Cloud Storage", "Finland and Netherlands", true},
+      {"googlecloudstorage", "", "eur4", "Google Cloud Storage", "eur4", true},
+      {"kivpremium", "", "US", "Kiv Cloud Storage", "US (multi-region)", true},
+      {"s3", "s3.example.com", "us-east-1", "S3-Compatible", "us-east-1", true},
+      {"s3", "s3.us-east-1.amazonaws.com", "x", "AWS", "x", true},
+      {"sftp", "example.com", "", "SFTP", "", false},
+      {"smb", "", "", "SMB", "", false},
+      {"tape", "", "", "unknown storage location type", "", false}};
+  for (const auto& [type, host, region, typeName, regionDescription, supportsConstrainedNetworks] : cases) {
+    StorageLocation location{.providerType = type, .hostname = host, .regionName = region};
+    EXPECT_EQ(location.providerTypeDisplayName(), typeName);
+    EXPECT_EQ(location.regionDescription(), regionDescription);
+    EXPECT_EQ(location.supportsConstrainedNetworks(), supportsConstrainedNetworks) << type;
   }
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/base/KivAgentConstants.h"
+#include "model/GCSRegion.h"
 #include "model/S3Regions.h"
 
 namespace kiv {
@@ -95,6 +96,24 @@ std::optional<std::string> StorageLocation::regionDescription() const {
 
 std::string StorageLocation::generatedPrivateKeyPath() const {
   return fmt::format("{}/sftp_keys/{}", KivAgentConstants::shared().applicationSupportDir, dbId.value_or(0));
+}
+
+std::string_view StorageLocation::providerTypeDisplayName() const {
+  if (providerType != "s3") return provider().displayName;
+  return hostname.value_or("").ends_with(".amazonaws.com") ? "AWS" : "S3-Compatible";
+}
+
+std::optional<std::string> StorageLocation::regionDescription() const {
+  if (provider().isPremium || providerType == "googlecloudstorage")
+    if (const auto* const region = GCSRegion::regionWithName(regionName.value_or("")))
+      return std::string(region->description);
+  return regionName;
+}
+
+// All that are reached over the internet, but not servers of one's own.
+bool StorageLocation::supportsConstrainedNetworks() const {
+  const Provider& provider = this->provider();
+  return provider.number && !provider.isFolder && !provider.hasFingerprint;
 }
 
 }  // namespace kiv

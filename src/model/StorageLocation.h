@@ -48,6 +48,11 @@ struct StorageLocation {
   std::string nameAndDescription() const;
   std::optional<std::string> regionDescription() const;  // the region for people: "Europe (Ireland)"
   std::string generatedPrivateKeyPath() const;
+
+  // For clients.
+  std::string_view providerTypeDisplayName() const;
+  std::optional<std::string> regionDescription() const;
+  bool supportsConstrainedNetworks() const;  // whether a plan may care for the kind of network
 };
 
 // Saves locations. The agent's database does; it answers the saved copy, which has the id and the new dates.

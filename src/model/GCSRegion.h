@@ -1,0 +1,17 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+namespace kiv {
+
+// Where Google Cloud Storage keeps its data, and the online service too.
+struct GCSRegion {
+  std::string_view name;         // "EUR4"
+  std::string_view description;  // for people: "Finland and Netherlands"
+
+  static std::span<const GCSRegion> regions();
+  static const GCSRegion* regionWithName(std::string_view name);  // null when there is none
+};
+
+}  // namespace kiv
