@@ -42,6 +42,39 @@ TEST(KivAgentAPITest, SpeaksWithTheAgent) {
   ::unsetenv("http_proxy");
 }
 
+TEST(KivAgentAPITest, KnowsWhatTheMonitorAsks) {
+  std::string reply;
+  TestAgent agent([&](const APICall&) { return reply; });
+  const KivAgentAPI api = client(agent);
+  reply = R"({"logLevel":4,"resumeDate":60,"nextBackupTime":90,"hideMenubarIcon":true})";
+  EXPECT_EQ(api.logLevel(), 4);
+  EXPECT_EQ(api.resumeDate(), Date(std::chrono::seconds(60)));
+  EXPECT_EQ(api.nextBackupTimeForBackupPlan({.planUUID = "P"}), Date(std::chrono::seconds(90)));
+  EXPECT_EQ(json::text(agent.calls.back().parameters, "planUUID"), "P");
+  EXPECT_EQ(api.hideMenubarIcon(), true);
+  EXPECT_TRUE(api.sendWiFiSSID("Attic"));
+  EXPECT_EQ(agent.calls.back().parameters, Json({{"wiFiSSID", "Attic"}}));
+  reply = "{}";
+  EXPECT_EQ(api.logLevel().error().description(), "missing logLevel in response");
+  EXPECT_EQ(api.resumeDate(), std::nullopt);
+  EXPECT_EQ(api.hideMenubarIcon(), std::nullopt);
+  reply = "";
+  EXPECT_TRUE(api.skipAppUpdateVersion("8.1"));
+  EXPECT_EQ(agent.calls.back().parameters, Json({{"updateVersion", "8.1"}}));
+}
+
+TEST(KivAgentAPITest, GivesUpAfterItsTimeout) {
+  std::atomic<bool> isOver = false;
+  TestAgent agent([&](const APICall&) {
+    while (!isOver) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return "";
+  });
+  KivAgentAPI api = client(agent);
+  api.setTimeout(1);
+  EXPECT_EQ(api.execute({Route::login}).error().code(), -1001);
+  isOver = true;
+}
+
 TEST(KivAgentAPITest, SendsNothingButWhatIsAgreed) {
   TestHTTPServer server([](const TestHTTPRequest&) { return TestHTTPResponse{.status = 204, .headers = {}}; });
   const auto api = *KivAgentAPI::create("CLIENT", "secret", constantsOf(server));

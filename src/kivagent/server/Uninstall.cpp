@@ -57,9 +57,13 @@ Result<> removeFromHomes(const std::string& root) {
   ::endpwent();
   Result<> result;
   for (const auto& home : homes) {
-    const auto agent = removeInHome(home, "Library/LaunchAgents", kMonitorPropertyList);
-    const auto support = removeInHome(home, "Library/Application Support", "Kiv");
-    if (result) result = agent ? support : agent;
+    const std::pair<std::string_view, std::string_view> mine[] = {{"Library/LaunchAgents", kMonitorPropertyList},
+                                                                  {"Library/Application Support", "Kiv"},
+                                                                  {"Library/Logs", "KivMonitor"}};
+    for (const auto& [directory, name] : mine) {
+      const auto removed = removeInHome(home, directory, name);
+      if (result) result = removed;
+    }
   }
   return result;
 }

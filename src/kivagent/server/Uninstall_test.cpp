@@ -32,6 +32,7 @@ class UninstallTest : public TestServer {
                                        "etc/systemd/system/kivagent.service",
                                        "Library/LaunchAgents/com.pellworth.KivMonitor.plist",
                                        "root/Library/LaunchAgents/com.pellworth.KivMonitor.plist",
+                                       "root/Library/Logs/KivMonitor/monitor.log",
                                        "usr/sbin/Library/Application Support/Kiv/state"};
 };
 
