@@ -130,7 +130,6 @@ void MonitorController::connectLater() {
 void MonitorController::agentSocketDidConnect() {
   connectFailureCount_ = 0;
   connectDate_ = surroundings_.now();
-  changes_.clear();
   isLoading_ = false;
   everyTenSeconds();
 }
@@ -230,6 +229,7 @@ Result<MonitorController::Snapshot> MonitorController::snapshot(const KivAgentAP
 
 void MonitorController::load() {
   isLoading_ = true;
+  changes_.clear();  // they are in the answer
   ask(snapshot, [this, attempt = attempt_](const Result<Snapshot>& snapshot) {
     if (attempt != attempt_) return;
     isLoading_ = false;
@@ -287,8 +287,10 @@ void MonitorController::backupPlanWasModified(const BackupPlan& plan) {
     PlanEntry* const entry = entryOf(plan);
     if (!entry) return;
     entry->plan = plan;
-    askNextBackup(*entry);
-    if (!plan.active) entries_.erase(entries_.begin() + (entry - entries_.data()));
+    if (plan.active)
+      askNextBackup(*entry);
+    else
+      entries_.erase(entries_.begin() + (entry - entries_.data()));
   });
 }
 

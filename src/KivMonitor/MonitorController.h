@@ -88,7 +88,7 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   std::string appPassword_;  // of api_
 
   std::vector<PlanEntry> entries_;
-  std::string line_;  // in their place
+  std::string line_ = "Connecting to Kiv's agent…";  // in their place
   bool lineAsksForAppPassword_ = false;
   std::optional<Date> resumeDate_;
   int64_t defaultPauseMinutes_;
