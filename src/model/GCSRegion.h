@@ -8,7 +8,7 @@ namespace kiv {
 // Where Google Cloud Storage keeps its data, and the online service too.
 struct GCSRegion {
   std::string_view name;         // "EUR4"
-  std::string_view description;  // for people: "Finland and Netherlands"
+  std::string_view displayName;  // for people: "Finland and Netherlands"
 
   static std::span<const GCSRegion> regions();
   static const GCSRegion* regionWithName(std::string_view name);  // null when there is none

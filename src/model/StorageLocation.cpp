@@ -91,6 +91,7 @@ std::optional<std::string> StorageLocation::regionDescription() const {
     return described(AWSRegion::regionWithName(name));
   if (providerType == "wasabi") return described(WasabiRegion::regionWithName(name));
   if (providerType == "tencent") return described(TencentCloudStorageRegion::regionWithName(name));
+  if (provider().isPremium || providerType == "googlecloudstorage") return described(GCSRegion::regionWithName(name));
   return regionName;
 }
 
@@ -100,14 +101,7 @@ std::string StorageLocation::generatedPrivateKeyPath() const {
 
 std::string_view StorageLocation::providerTypeDisplayName() const {
   if (providerType != "s3") return provider().displayName;
-  return hostname.value_or("").ends_with(".amazonaws.com") ? "AWS" : "S3-Compatible";
-}
-
-std::optional<std::string> StorageLocation::regionDescription() const {
-  if (provider().isPremium || providerType == "googlecloudstorage")
-    if (const auto* const region = GCSRegion::regionWithName(regionName.value_or("")))
-      return std::string(region->description);
-  return regionName;
+  return hostname.value_or("").ends_with(AWSRegion::domainSuffix) ? "AWS" : "S3-Compatible";
 }
 
 // All that are reached over the internet, but not servers of one's own.

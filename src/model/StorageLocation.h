@@ -51,7 +51,6 @@ struct StorageLocation {
 
   // For clients.
   std::string_view providerTypeDisplayName() const;
-  std::optional<std::string> regionDescription() const;
   bool supportsConstrainedNetworks() const;  // whether a plan may care for the kind of network
 };
 
