@@ -28,6 +28,14 @@ def free_port():
         return taken.getsockname()[1]
 
 
+def is_open(port):
+    try:
+        socket.create_connection(("127.0.0.1", port)).close()
+        return True
+    except OSError:
+        return False
+
+
 def wait_for(condition, what):
     end = time.monotonic() + DEADLINE
     while time.monotonic() < end:
@@ -38,7 +46,7 @@ def wait_for(condition, what):
     raise AssertionError(f"waited in vain for {what}")
 
 
-class AgentTest(unittest.TestCase):
+class AgentTestCase(unittest.TestCase):
     def setUp(self):
         directory = tempfile.TemporaryDirectory(prefix="kivagent")
         self.addCleanup(directory.cleanup)
@@ -85,11 +93,12 @@ class AgentTest(unittest.TestCase):
     def add_location(self):
         return self.agent.post("/api/v1/addFolderStorageLocation", path=str(self.store), name="Store")
 
-    def add_plan(self, password=None, folder=None, schedule=None, **fields):
+    def add_plan(self, password=None, folder=None, schedule=None, location=None, **fields):
         fields = {"threadCount": 4, "cpuUsage": 100, "retainAll": True} | fields
         if password:
             fields["encryptionPassword"] = password
-        return self.agent.put("/api/v1/backups", active=True, name="Plan", storageLocationId=self.add_location()["id"],
+        location = location or self.add_location()
+        return self.agent.put("/api/v1/backups", active=True, name="Plan", storageLocationId=location["id"],
                               isEncrypted=bool(password), scheduleJSON=schedule or {"type": "Manual"},
                               backupFolderPlansByUUID={str(uuid.uuid4()).upper(): {"localPath": str(folder or self.source)}},
                               **fields)
@@ -154,8 +163,8 @@ class AgentTest(unittest.TestCase):
             call(*arguments, **parameters)
         self.assertEqual(refused.exception.code, code, refused.exception)
 
-    # --- Tests ---
 
+class AgentTest(AgentTestCase):
     def test_backup_and_restore(self):
         self.make_files()
         heard = []

@@ -20,11 +20,12 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
     case Route::gcsBuckets:
     case Route::googleSharedDrives:
     case Route::setDualStackHostname:
-    case Route::accountEmailAddressForDropbox:
     case Route::accountEmailAddressForMSGraph:
     case Route::accountEmailAddressForPCloud:
     case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
+    case Route::accountEmailAddressForDropbox:
+      return accountEmailAddressJSON(server_, "dropbox", {{"secret", text(parameters, "accessToken")}});
     case Route::oauthCode:
       return Json::object();
     case Route::updateStorageLocationName:
@@ -34,7 +35,7 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
     case Route::clearCacheForStorageLocation:
       return reply(clearStorageLocationCache(server_, integer(parameters, "storageLocationId")));
     case Route::deleteStorageLocation:
-      return reply(server_.locations.deleteStorageLocation(integer(parameters, "storageLocationId")));
+      return reply(deleteStorageLocation(server_, integer(parameters, "storageLocationId")));
     case Route::acceptFingerprint:
       return reply(acceptFingerprint(server_, integer(parameters, "storageLocationId")));
     case Route::objectLockEnabled: {

@@ -7,6 +7,7 @@
 #include "core/base/ZoLog.h"
 #include "platform/NetworkState.h"
 #include "storage/StorageLocationFS.h"
+#include "storage/cloud/CloudClient.h"
 
 namespace kiv {
 
@@ -22,7 +23,9 @@ std::string hostOf(const std::string& url) {
   return url.substr(start, url.find_first_of(":/", start) - start);
 }
 
-Result<> hostnameReachable(const std::string& hostname) {
+// Of a service on the internet.
+Result<> hostnameReachable(const std::string& name) {
+  const std::string hostname = hostOf(CloudAddress::of("https://" + name).url);
   if (hostname.empty()) return fail(kErrorDomain, -1, "nil hostname argument for hostnameReachable");
   if (!NetworkState::hostIsReachable(hostname)) return fail(kErrorDomain, -1, "storage location not reachable");
   return {};

@@ -9,6 +9,7 @@
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/source/APFSSnapshot.h"
 #include "platform/Exe.h"
+#include "storage/dropbox/DropboxLocations.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/sftp/SFTPLocations.h"
 #include "storage/shares/ShareLocations.h"
@@ -62,6 +63,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
       plans(database, locations, secrets, lasts, powerEvents, *this),
       volumes(mountTable_, queue),
       networkVolumes(secrets, shareMounter_),
+      cloud{.clock = cloudClock, .settings = ServiceSettings::read(constants.applicationSupportDir)},
       storage{registry, secrets, locations, &networkVolumes},
       fileChanges(fileSystemEvents(), constants.applicationSupportDir),
       search(*this),
@@ -69,6 +71,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerFolderLocations(registry, volumes);
   registerShareLocations(registry, networkVolumes);
   registerSFTPLocations(registry, sftpServers);
+  registerDropboxLocations(registry, cloud);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)

@@ -23,6 +23,8 @@
 #include "kivagent/volumes/VolumeManager.h"
 #include "platform/ShareMounter.h"
 #include "storage/ItemFSRegistry.h"
+#include "storage/cloud/CloudClient.h"
+#include "storage/listing/ListingCaches.h"
 #include "storage/sftp/SFTPServerFactory.h"
 #include "storage/shares/NetworkVolumes.h"
 
@@ -107,6 +109,10 @@ class KivServer final : public NoBackupsAlerterHost,
   VolumeManager volumes;
   NetworkVolumes networkVolumes;
   SFTPServerFactory sftpServers;
+  CloudClock cloudClock;
+  CloudServices cloud;
+  ItemIdCacheFactory itemIdCaches;
+  ItemDBFactory itemDBs;
   ItemFSRegistry registry;
   const StorageServices storage;
   FileChangeListener fileChanges;

@@ -4,6 +4,7 @@
 
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "storage/listing/CacheDatabase.h"
 
 namespace kiv {
 namespace {
@@ -40,16 +41,22 @@ Result<> save(KivServer& server, ItemFSRequest& request) {
                     request.privateKeyPassphrase);
 }
 
+Result<> forgetListings(KivServer& server, int64_t storageLocationDbId) {
+  server.itemIdCaches.forget(storageLocationDbId);
+  server.itemDBs.forget(storageLocationDbId);
+  return removeCacheDatabases(storageLocationDbId);
+}
+
 }  // namespace
 
 Result<StorageLocation> addStorageLocation(KivServer& server, std::string_view providerType, const Json& params) {
   StorageLocation location{.active = true, .uuid = stringWithRandomUUID(), .providerType = std::string(providerType)};
+  if (const auto name = json::text(params, "name").value_or(""); !name.empty()) location.name = name;
   const StorageLocationOptions options{.acceptsFingerprint = true};
   OpDelegate* const opDelegate = &server.opDelegate();
   ItemFSRequest request{location, server.storage, options, opDelegate};
   TRY(describe(request, params));
-  location.name = json::text(params, "name");
-  if (location.name.value_or("").empty()) location.name = location.hostname;
+  if (!location.name) location.name = location.hostname;
 
   const auto slfs = TRY(StorageLocationFS::open(request));  // completes the path
   TRY(slfs.itemsByNameInDirectoryWithRelativePath("/", opDelegate));
@@ -76,7 +83,23 @@ Result<> updateStorageLocationCredentials(KivServer& server, const Json& params)
   const StorageLocationOptions options;
   ItemFSRequest request{location, server.storage, options, &server.opDelegate()};
   TRY(describe(request, params));
-  return save(server, request);
+  TRY(save(server, request));
+  return forgetListings(server, *location.dbId);  // another account has other files
+}
+
+Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view providerType, const Json& params) {
+  StorageLocation location{.providerType = std::string(providerType)};
+  const StorageLocationOptions options;
+  ItemFSRequest request{location, server.storage, options, &server.opDelegate()};
+  TRY(describe(request, params));
+  Json object = Json::object();
+  json::setIfPresent(object, "emailAddress", location.username);
+  return object;
+}
+
+Result<> deleteStorageLocation(KivServer& server, int64_t storageLocationDbId) {
+  TRY(server.locations.deleteStorageLocation(storageLocationDbId));
+  return forgetListings(server, storageLocationDbId);
 }
 
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,

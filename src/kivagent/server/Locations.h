@@ -15,6 +15,10 @@ Result<> updateStorageLocationCredentials(KivServer& server, const Json& params)
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
                                           const std::string& relativePath);
 
+// {"emailAddress"}: of the account that a new location with these parameters would have.
+Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view providerType, const Json& params);
+
+Result<> deleteStorageLocation(KivServer& server, int64_t storageLocationDbId);
 Result<> renameStorageLocation(KivServer& server, int64_t storageLocationDbId, const std::string& name);
 // {"password", "privateKeyPassphrase"}: those that are stored.
 Result<Json> storageLocationSecretsJSON(KivServer& server, int64_t storageLocationDbId);

@@ -3,6 +3,8 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "core/base/KivAgentConstants.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Files.h"
@@ -30,12 +32,15 @@ Result<std::unique_ptr<Database>> openDatabase(const std::string& path, const Ca
   return database;
 }
 
+std::string directoryOf(int64_t storageLocationDbId) {
+  return fmt::format("{}/cache.noindex/storageLocations/{}", KivAgentConstants::shared().applicationSupportDir,
+                     storageLocationDbId);
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema) {
-  const std::string path =
-      fmt::format("{}/cache.noindex/storageLocations/{}/{}", KivAgentConstants::shared().applicationSupportDir,
-                  storageLocationDbId, schema.fileName);
+  const std::string path = fmt::format("{}/{}", directoryOf(storageLocationDbId), schema.fileName);
   TRY(ensureParentPathExists(path));
   auto database = openDatabase(path, schema);
   if (database || !(database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT) ||
@@ -44,6 +49,14 @@ Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId,
   LOG_ERROR("{} is damaged; beginning a new one: {}", path, database.error());
   for (const char* suffix : {"", "-shm", "-wal"}) ::unlink((path + suffix).c_str());
   return openDatabase(path, schema);
+}
+
+Result<> removeCacheDatabases(int64_t storageLocationDbId) {
+  const std::string directory = directoryOf(storageLocationDbId);
+  std::error_code error;
+  std::filesystem::remove_all(directory, error);
+  if (error) return fail(posixError(error.value(), "failed to remove " + directory));
+  return {};
 }
 
 }  // namespace kiv

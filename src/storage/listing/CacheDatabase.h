@@ -20,4 +20,7 @@ struct CacheSchema {
 // Opens it, or begins a new one when it is damaged or of an earlier version.
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema);
 
+// Whoever has them open goes on with what they held, and a new one begins empty.
+Result<> removeCacheDatabases(int64_t storageLocationDbId);
+
 }  // namespace kiv

@@ -1,0 +1,147 @@
+#!/usr/bin/python3
+"""Real agents and rclone at the stand-in for the cloud providers:  clouds.py PATH-OF-KivAgent PATH-OF-testcloud [TEST...]
+
+To add a provider, write a class like Dropbox.
+"""
+import json
+import os
+import random
+import signal
+import subprocess
+import sys
+import threading
+import time
+import unittest
+import urllib.request
+
+import agent
+import cloudproxy
+
+TESTCLOUD = ""
+
+
+class Cloud:
+    """What each provider must stand. A class for one says:"""
+
+    add = None  # the request that adds a location, and what it sends
+    look_up = None  # the request for the account's e-mail address, and what it sends
+    secrets = []  # none of these may stand in a log
+    remote = None  # the location's folder, as rclone knows it
+    final = []  # statuses with which the service ends a backup
+
+    def setUp(self):
+        self.cloud_port, proxy_port = agent.free_port(), agent.free_port()
+        cloud = subprocess.Popen([TESTCLOUD, str(self.cloud_port)], stdout=subprocess.PIPE)
+        self.addCleanup(lambda: (cloud.kill(), cloud.wait(), cloud.stdout.close()))
+        cloud.stdout.readline()
+        os.environ["KIV_CLOUD_URL"] = f"http://127.0.0.1:{self.cloud_port}"
+        super().setUp()
+        certificate = str(self.directory / "certificate")
+        threading.Thread(target=cloudproxy.run, args=(proxy_port, self.cloud_port, certificate), daemon=True).start()
+        agent.wait_for(lambda: agent.is_open(proxy_port), "the proxy")
+        self.rclone_environment = os.environ | {
+            "HTTPS_PROXY": f"http://127.0.0.1:{proxy_port}", "RCLONE_CA_CERT": certificate,
+            "RCLONE_CONFIG": str(self.directory / "rclone.conf")}
+
+    def ask(self, method, path, value=None):
+        url = f"http://127.0.0.1:{self.cloud_port}{path}"
+        request = urllib.request.Request(url, json.dumps(value).encode(), {"Connection": "close"}, method=method)
+        with urllib.request.urlopen(request) as reply:
+            return json.loads(reply.read() or "null")
+
+    def rclone(self, *arguments):
+        done = subprocess.run(["rclone", *map(str, arguments)], env=self.rclone_environment, capture_output=True, text=True)
+        self.assertEqual(done.returncode, 0, done.stderr)
+
+    def add_location(self):
+        request, parameters = self.add
+        return self.agent.post(f"/api/v1/{request}", **parameters)
+
+    def make_large_files(self, seed):
+        self.make_files()
+        for number in range(20):
+            (self.source / f"large {seed} {number}").write_bytes(random.Random(f"{seed} {number}").randbytes(3_000_000))
+
+    def assert_restores(self, plan, name):
+        self.restore(plan, self.directory / name, password="secret")
+        self.assert_same_tree(self.source, self.directory / name)
+
+    # --- Tests ---
+
+    def test_backups_through_all_that_goes_wrong(self):
+        self.agent.put("/api/v1/logLevel", logLevel=5)
+        self.make_large_files(1)
+        plan = self.add_plan("secret")
+        self.ask("PUT", "/delay", 100)
+        self.start_backup(plan)
+        agent.wait_for(lambda: self.ask("GET", "/count") > 15, "some uploads")
+        self.assertNotIn("finishedTime", self.activities(plan)[0], "too fast to be interrupted")
+        self.end(signal.SIGKILL)
+        self.start()
+        self.ask("PUT", "/delay", 0)
+        self.wait_for_backup(plan, 2)
+        self.assert_restores(plan, "restored")
+
+        faults = [{"status": status} for status in (401, 429, 500, 503) if status not in self.final]
+        faults += [{"kind": kind} for kind in ("cutBefore", "cutAfter", "cutBody")]
+        self.ask("PUT", "/faults", [fault | {"first": 10 * number, "every": 10 * len(faults)}
+                                    for number, fault in enumerate(faults, 1)])
+        self.make_large_files(2)
+        self.back_up(plan)
+        self.assert_restores(plan, "restored again")
+        self.assertEqual(self.ask("GET", "/unmet"), 0, "faults that nothing met")
+        self.assertEqual(self.ask("GET", "/leftovers"), [])
+        logs = "".join(path.read_text(errors="replace") for path in (self.directory / "root").rglob("*.log"))
+        for secret in self.secrets:
+            self.assertNotIn(secret, logs)
+
+        # Another reader finds the same.
+        self.ask("PUT", "/faults", [])
+        self.rclone("copy", self.remote, self.store)
+        self.rclone("check", self.store, self.remote)
+        self.assert_stored(plan, password="secret")
+
+    def test_restores_what_another_client_stored(self):
+        self.make_files()
+        plan = self.add_plan("secret", location=agent.AgentTestCase.add_location(self))
+        self.back_up(plan)
+        self.rclone("copy", self.store, self.remote)
+        plan["storageLocationId"] = self.add_location()["id"]
+        self.assert_restores(plan, "restored")
+
+    def test_stops_in_a_pause(self):
+        self.make_files()
+        plan = self.add_plan()
+        self.ask("PUT", "/faults", [{"every": 1, "status": 503}])
+        self.start_backup(plan)
+        agent.wait_for(lambda: self.ask("GET", "/count") > 5, "longer pauses")
+        begin = time.monotonic()
+        self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
+        self.wait_for_end(self.activities(plan)[0]["uuid"])
+        self.assertLess(time.monotonic() - begin, 2)
+
+    def test_login(self):
+        location = self.add_location()
+        self.assertEqual((location["name"], location["path"]), ("anna@example.com", "/Kiv Backup Data"))
+        if self.look_up:
+            request, parameters = self.look_up
+            self.assertEqual(self.agent.post(f"/api/v1/{request}", **parameters), {"emailAddress": "anna@example.com"})
+        self.agent.delete(f"/api/v1/storageLocations/{location['id']}")
+        self.ask("PUT", "/revoked", self.secrets)
+        with self.assertRaises(agent.AgentError) as refused:
+            self.add_location()
+        self.assertIn("renew", refused.exception.description)
+        self.assertEqual(len(self.agent.get("/api/v1/storageLocations/all")), 1, "the deleted one")
+
+
+class Dropbox(Cloud, agent.AgentTestCase):
+    add = "addDropboxStorageLocation", {"secret": "dropbox-token"}
+    look_up = "accountEmailAddressForDropboxAccessToken", {"accessToken": "dropbox-token"}
+    secrets = ["dropbox-token"]
+    remote = """:dropbox,batch_mode=off,token='{"access_token":"dropbox-token"}':Kiv Backup Data"""
+    final = [401]
+
+
+if __name__ == "__main__":
+    agent.PROGRAM, TESTCLOUD = sys.argv.pop(1), sys.argv.pop(1)
+    unittest.main()
