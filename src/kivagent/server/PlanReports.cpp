@@ -1,7 +1,5 @@
 #include "kivagent/server/PlanReports.h"
 
-#include <plist/plist.h>
-
 #include <algorithm>
 
 #include "backupset/format/BackupSetPaths.h"
@@ -10,6 +8,7 @@
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "core/codec/PropertyList.h"
 #include "model/BackupPlanSchedule.h"
 
 namespace kiv {
@@ -72,15 +71,9 @@ Json summaryWithError(const char* version, const std::string& text) {
 
 // Nothing when it is no property list.
 std::optional<Json> summaryOfComputerInfo(ByteView content) {
-  plist_t parsed = nullptr;
-  plist_from_memory(reinterpret_cast<const char*>(content.data()), static_cast<uint32_t>(content.size()), &parsed);
-  const std::unique_ptr<void, decltype(&plist_free)> plist(parsed, plist_free);
-  if (plist_get_node_type(parsed) != PLIST_DICT) return {};
-  const auto text = [&](const char* key) -> std::string {
-    const plist_t value = plist_dict_get_item(parsed, key);
-    const char* string = value ? plist_get_string_ptr(value, nullptr) : nullptr;
-    return string ? xmlUnescaped(string) : "unknown";
-  };
+  const auto plist = PropertyList::parse(content);
+  if (!plist || !plist->is_object()) return {};
+  const auto text = [&](const char* key) { return xmlUnescaped(json::text(*plist, key).value_or("unknown")); };
   return Json{{"backupSetVersion", "5"},
               {"userName", text("userName")},
               {"computerName", text("computerName")},
