@@ -4,6 +4,7 @@
     earliersets.py kiv5 LOCATION SOURCE... --password P [options]    a computer's folder, a bucket for each SOURCE
     earliersets.py kiv60 LOCATION SOURCE... [options]                a set of version 6.0, a volume for each SOURCE
     earliersets.py read5 LOCATION --password P                       reads a version-5 set: equal output, equal set
+    earliersets.py records5 LOCATION --password P                    its commits and trees, as bytes and as JSON
     earliersets.py library HOME --target URL COMPUTER --password P   a user's version-5 settings
     earliersets.py vumsuite DIRECTORY SOURCE... --key-password K     the settings of the maker's other product
     earliersets.py selftest
@@ -781,6 +782,70 @@ def read_kiv5(options):
     return result
 
 
+def read_records5(options):
+    """The plain bytes of all commits and trees, each with the JSON in which clients get it."""
+    result = []
+    computer = options.uuid or find_set(options.location, "computerinfo")
+    for bucket in open_buckets(options.location, computer, options.password):
+        for sha1 in bucket.packed["trees"]:
+            data = plain_record(bucket, sha1)
+            if data.startswith(TREE_HEADER):
+                tree = read_record(TREE_HEADER, TREE, data)
+                about = client_entry(tree, tree.pop("version"))
+            else:
+                about = client_commit(read_record(COMMIT_HEADER, COMMIT, data))
+            result.append({"bytes": data.hex(), "json": about})
+    return result
+
+
+def plain_record(bucket, sha1):
+    for stretch in True, False:
+        try:
+            for data, _ in possible_contents(unseal(bucket.keys, bucket.stored("trees", sha1), stretch)):
+                if data.startswith((TREE_HEADER, COMMIT_HEADER)):
+                    return data
+        except ValueError:  # the other key
+            pass
+    raise ValueError(f"{sha1} is neither a commit nor a tree")
+
+
+def client_key(key, compression):
+    if not key["sha1"]:
+        return None
+    about = {"storageType": 1, "archiveSize": 0, "stretchEncryptionKey": False, "compressionType": int(compression)}
+    about |= {name: value for name, value in key.items() if value is not None}
+    if "archiveUploadedDate" in about:
+        about["archiveUploadedDate"] //= 1000
+    return about
+
+
+def client_entry(record, version):
+    """Of a tree or a node."""
+    about = {"treeVersion": version, "createTime_sec": 0, "createTime_nsec": 0} | record
+    for name in "unused", "alsoUnused", "aggregateSize":
+        about.pop(name, None)
+    compression = {kind: about.pop(f"{kind}CompressionType", 0) for kind in ("data", "xattrs", "acl")}
+    for kind in "xattrs", "acl":
+        about[f"{kind}BlobKey"] = client_key(record[f"{kind}BlobKey"], compression[kind])
+    if "isTree" in record:
+        about.setdefault("treeContainsMissingItems", False)
+        about["dataBlobKeys"] = [client_key(key, compression["data"]) for key in record["dataBlobKeys"]]
+    else:
+        for kind in "nodes", "missingNodes":
+            about[kind] = {child["name"]: client_entry(child["node"], version) for child in record.get(kind, [])}
+    return {name: value for name, value in about.items() if value is not None}
+
+
+def client_commit(commit):
+    about = {name: commit.get(name) for name in ("author", "comment", "location", "kivVersion")}
+    about |= {"creationDate": commit["creationDate"] // 1000, "treeBlobKey": tree_key(commit)}
+    about |= {"commitFailedFiles": commit.get("failedFiles", []), "bucketXML": commit.get("bucketXML", b"").decode()}
+    about |= {"hasMissingNodes": commit.get("hasMissingNodes", False), "isComplete": commit.get("isComplete", True)}
+    if commit["parents"]:
+        about["parentCommitBlobKey"] = {"stretchEncryptionKey": False} | commit["parents"][0]
+    return {name: value for name, value in about.items() if value is not None}
+
+
 def migrate(location, computer, options):
     """What the first run leaves after a set was taken over: records that only point to the trees of commits.
 
@@ -1162,8 +1227,8 @@ def selftest():
 def parse(words):
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     commands = parser.add_subparsers(dest="command", required=True)
-    kiv5, kiv60, read5 = map(commands.add_parser, ("kiv5", "kiv60", "read5"))
-    for command in kiv5, kiv60, read5:
+    kiv5, kiv60, read5, records5 = map(commands.add_parser, ("kiv5", "kiv60", "read5", "records5"))
+    for command in kiv5, kiv60, read5, records5:
         command.add_argument("location", metavar="LOCATION")
         command.add_argument("--uuid", help="of the set: needed when LOCATION has several, or for another new one")
         command.add_argument("--password", required=command != kiv60)
@@ -1232,8 +1297,8 @@ def parse(words):
 
 
 def run(options):
-    return {"kiv5": write_kiv5, "kiv60": write_kiv60, "read5": read_kiv5, "library": write_library,
-            "vumsuite": write_vumsuite}[options.command](options)
+    return {"kiv5": write_kiv5, "kiv60": write_kiv60, "read5": read_kiv5, "records5": read_records5,
+            "library": write_library, "vumsuite": write_vumsuite}[options.command](options)
 
 
 def main():

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "backupset/earlier/Snapshot.h"
+#include "core/crypto/Decryptor.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// The version-6.0 backups of one plan, newest first. What it returns lives as long as the list is not changed.
+//
+//   /{plan}/snapshots/{5 digits}/{7 digits}.snapshot    seconds since 1970; JSON, LZ4-compressed, perhaps encrypted
+class SnapshotList final {
+ public:
+  static constexpr std::string_view errorDomain = "SnapshotListErrorDomain";
+
+  explicit SnapshotList(std::vector<Snapshot> snapshots);
+
+  // The newest ones up to the limit, if it isn't 0. No decryptor for a backup set that is not encrypted. Damaged
+  // snapshots are left out, unless all are; one that can't be fetched fails the whole.
+  static Result<SnapshotList> read(const StorageLocationFS& slfs, const std::string& planUUID,
+                                   const Decryptor* decryptor, size_t limit, OpDelegate* opDelegate);
+  static Result<Snapshot> snapshotAtRelativePath(const StorageLocationFS& slfs, const std::string& relativePath,
+                                                 const Decryptor* decryptor, OpDelegate* opDelegate);
+
+  std::span<const Snapshot> reverseChronoSnapshots() const { return snapshots_; }
+  // Null when there is none; so the others.
+  const Snapshot* newestSnapshot() const { return snapshots_.empty() ? nullptr : &snapshots_.front(); }
+
+  // --- Thinning ---
+
+  std::optional<Date> oldestSnapshotCreationDate() const;
+  size_t nonArchivedCount() const;
+  const Snapshot* oldestNonArchivedSnapshot() const;
+  // Never the last one that came from its folder of version 5, or from none.
+  const Snapshot* oldestAvailableSnapshotToDelete() const;
+  // Created at these dates or between them.
+  std::span<const Snapshot> reverseChronoSnapshotsBetween(Date from, Date to) const;
+  const Snapshot* newestSnapshotBetween(Date from, Date to) const;
+  std::vector<Snapshot> snapshotsNotInArray(std::span<const Snapshot> others) const;
+  bool removeSnapshotWithRelativePath(const std::string& relativePath);  // false when there is none
+
+ private:
+  std::vector<Snapshot> snapshots_;
+};
+
+}  // namespace kiv
