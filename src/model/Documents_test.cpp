@@ -5,6 +5,8 @@
 #include "model/Activity.h"
 #include "model/ActivityError.h"
 #include "model/BackupPlan.h"
+#include "model/Kiv5Commit.h"
+#include "model/Kiv5Tree.h"
 #include "model/StorageLocation.h"
 #include "model/Volume.h"
 
@@ -62,7 +64,46 @@ const auto kActivityError = R"({
   "volumeName": "root", "diskIdentifier": "ROOT", "backupFolderUUID": "F", "pathIsDirectory": true,
   "aggregatedCount": 2, "createdTime": 1600000000.25})";
 
+Json blobKey() {
+  return parse(R"({"storageType": 2, "archiveId": "A", "archiveSize": 18446744073709551615, "archiveUploadedDate": 5,
+    "sha1": "00112233445566778899aabbccddeeff00112233", "stretchEncryptionKey": true, "compressionType": 1})");
+}
+
+Json kiv5Node() {
+  Json json = parse(R"({
+    "isTree": true, "treeContainsMissingItems": true, "uncompressedDataSize": 1, "xattrsSize": 2, "uid": -3, "gid": 4,
+    "mode": 5, "mtime_sec": -6, "mtime_nsec": 7, "flags": 32768, "finderFlags": 9, "extendedFinderFlags": 10,
+    "finderFileType": "TEXT", "finderFileCreator": "ttxt", "isFileExtensionHidden": true, "st_dev": 11,
+    "treeVersion": 22, "st_rdev": 12, "ctime_sec": 13, "ctime_nsec": 14, "createTime_sec": 15, "createTime_nsec": 16,
+    "st_nlink": 4294967295, "st_ino": 17, "st_blocks": 18, "st_blksize": 4294967295})");
+  json["dataBlobKeys"] = {blobKey(), blobKey()};
+  json["xattrsBlobKey"] = json["aclBlobKey"] = blobKey();
+  return json;
+}
+
+Json kiv5Tree() {
+  Json json = kiv5Node();
+  for (const char* key : {"isTree", "treeContainsMissingItems", "uncompressedDataSize", "dataBlobKeys",
+                          "finderFileType", "finderFileCreator", "isFileExtensionHidden"})
+    json.erase(key);
+  json["nodes"] = {{"a", kiv5Node()}};
+  json["missingNodes"] = {{"b", kiv5Node()}};
+  return json;
+}
+
+Json kiv5Commit() {
+  Json json = parse(R"({
+    "author": "anna", "comment": "c", "location": "file://mac/", "creationDate": 5, "hasMissingNodes": true,
+    "isComplete": true, "bucketXML": "<plist/>", "kivVersion": "5",
+    "commitFailedFiles": [{"path": "/x", "errorMessage": "m"}, {}]})");
+  json["treeBlobKey"] = blobKey();
+  json["parentCommitBlobKey"] = {{"sha1", blobKey()["sha1"]}, {"stretchEncryptionKey", true}};
+  return json;
+}
+
 TEST(Documents, KeepEveryKey) {
+  EXPECT_EQ(Kiv5Tree::fromJSON(kiv5Tree()).toJSON(), kiv5Tree());
+  EXPECT_EQ(Kiv5Commit::fromJSON(kiv5Commit()).toJSON(), kiv5Commit());
   EXPECT_EQ(Activity::fromJSON(parse(kActivity)).toJSON(), parse(kActivity));
   EXPECT_EQ(ActivityError::fromJSON(parse(kActivityError)).toJSON(), parse(kActivityError));
   EXPECT_EQ(BackupPlan::fromJSON(parse(kPlan)).toJSON(), parse(kPlan));
@@ -188,6 +229,44 @@ TEST(BackupFolderPlan, DescribesItself) {
   EXPECT_EQ(homes.description(), "/home");
   homes.useDiskIdentifier = true;
   EXPECT_EQ(homes.description(), "ROOT:/home");
+}
+
+TEST(Kiv5Tree, KnowsWhetherSomethingIsMissingBelow) {
+  auto tree = Kiv5Tree::fromJSON(kiv5Tree());
+  EXPECT_TRUE(tree.containsMissingItems());
+  tree.missingNodes.clear();
+  EXPECT_TRUE(tree.containsMissingItems());
+  tree.nodes["a"].isTree = false;
+  EXPECT_FALSE(tree.containsMissingItems());
+}
+
+TEST(Kiv5Node, IsEqualWhenItDescribesTheSameFile) {
+  const auto with = [](const char* key, Json value) {
+    Json json = kiv5Node();
+    json[key] = std::move(value);
+    return Kiv5Node::fromJSON(json);
+  };
+  const auto node = Kiv5Node::fromJSON(kiv5Node());
+  EXPECT_EQ(node, with("isFileExtensionHidden", false));
+  EXPECT_EQ(node, with("treeContainsMissingItems", false));
+  for (const char* key : {"dataBlobKeys", "aclBlobKey", "finderFileType", "st_ino"}) EXPECT_NE(node, with(key, {}));
+  EXPECT_EQ(with("flags", 2147483648).flags, -2147483648);
+}
+
+TEST(Kiv5Commit, ReadsWithWhatIsMissing) {
+  const auto commit = Kiv5Commit::fromJSON(Json::object());
+  EXPECT_TRUE(commit.treeBlobKey.sha1.empty());
+  EXPECT_FALSE(commit.isComplete || commit.parentCommitBlobKey);
+  EXPECT_EQ(commit.toJSON().size(), 5);
+  for (const auto& [location, computer] : std::map<std::string, std::string>{
+           {"file://mac/", "mac"}, {"file://mac/Users/", "mac/Users"}, {"file:///", ""}, {"mac/", ""}, {"file://", ""}})
+    EXPECT_EQ(Kiv5Commit{.location = location}.computer(), computer) << location;
+}
+
+TEST(BlobKey, TakesOnlyTheSHA1OfAnObject) {
+  EXPECT_EQ(BlobKey::withSHA1(std::string(40, 'A'))->sha1, std::string(40, 'a'));
+  EXPECT_EQ(BlobKey::withSHA1("abcd").error().description(), "invalid sha1 'abcd' for BlobKey (must be 20 bytes)");
+  EXPECT_EQ(BlobKey::fromJSON({{"sha1", "../../x"}}).sha1, "");
 }
 
 TEST(StorageLocation, DescribesItself) {
