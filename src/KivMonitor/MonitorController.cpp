@@ -89,17 +89,24 @@ void MonitorController::ask(Request request, Answer answer) {
   });
 }
 
-// With the password of now. Its key is derived only when the password is another one.
-Result<APIAuthenticator> MonitorController::renewClient() {
-  const auto stored = desktop_.appPassword();
-  if (!stored && !stored.error().isNotFound()) LOG_ERROR("error reading keychain: {}", stored.error());
-  const std::string password = stored.value_or(std::string(settings::kDefaultAppPassword));
-  if (!api_ || password != appPassword_) {
-    api_ = TRY(KivAgentAPI::create(clientUUID_, password, surroundings_.agent));
-    api_->setTimeout(kRequestTimeout);
-    api_->setDelegate(this, &surroundings_.queue);
-    appPassword_ = password;
+// With the password of now. Its key is derived only once.
+Result<APIAuthenticator> MonitorController::renewClient(bool ignoresKeychain) {
+  std::string password(settings::kDefaultAppPassword);
+  if (!ignoresKeychain) {
+    const auto stored = desktop_.appPassword();
+    const std::string problem = stored || stored.error().isNotFound() ? "" : stored.error().description();
+    if (problem != std::exchange(keychainProblem_, problem) && !problem.empty())
+      LOG_ERROR("error reading keychain: {}", stored.error());
+    password = stored.value_or(password);
   }
+  auto client = clients_.find(password);
+  if (client == clients_.end()) {
+    auto api = TRY(KivAgentAPI::create(clientUUID_, password, surroundings_.agent));
+    api.setTimeout(kRequestTimeout);
+    api.setDelegate(this, &surroundings_.queue);
+    client = clients_.emplace(password, std::move(api)).first;
+  }
+  api_ = &client->second;
   return api_->authenticator();
 }
 
@@ -109,8 +116,8 @@ void MonitorController::connectToAgent() {
   surroundings_.disconnect();
   isLoaded_ = false;
   attemptDate_ = surroundings_.now();
-  surroundings_.requests.post([this, attempt = ++attempt_] {
-    const auto key = renewClient();
+  surroundings_.requests.post([this, attempt = ++attempt_, ignoresKeychain = ignoresKeychain_] {
+    const auto key = renewClient(ignoresKeychain);
     surroundings_.queue.post([this, attempt, key] {
       if (attempt != attempt_) return;
       if (key)
@@ -148,7 +155,7 @@ void MonitorController::agentSocketConnectDidFail(const Error& error) {
     std::string body = "Cannot connect to Kiv Agent.";
     if (!settings::kSupportAddress.empty())
       body += fmt::format(" Please write to {} if you need assistance.", settings::kSupportAddress);
-    notify({.identifier = "ECONNREFUSED", .title = "Kiv Agent", .body = body});
+    notify({.identifier = "ECONNREFUSED", .title = "Kiv Agent", .body = body, .icon = "MonitorWarning"});
   }
   connectLater();
 }
@@ -174,6 +181,7 @@ void MonitorController::kivAgentAPIAuthenticationDidFail(const Error&) {
 }
 
 void MonitorController::showRefusal() {
+  ignoresKeychain_ = !ignoresKeychain_;  // the agent may have given up the password that is there
   if (surroundings_.agent.clientKeyExistsButIsUnreadable())
     showNothingBut("Only administrators can see backups until an app password is set");
   else
@@ -365,14 +373,18 @@ void MonitorController::notifyOfEnd(const PlanEntry& entry) {
     body = "Backup finished successfully";
   else
     body = activity->abortReason.value_or("").empty() ? "Backup aborted" : *activity->abortReason;
-  notify({.identifier = identifierOf(plan), .title = titleOf(plan), .body = body});
+  notify({.identifier = identifierOf(plan),
+          .title = titleOf(plan),
+          .body = body,
+          .icon = activity->errorCount ? "MonitorWarning" : "Monitor"});
 }
 
 void MonitorController::noBackupsForDays(const BackupPlan& plan, uint64_t days) {
   whenLoaded([this, plan, days] {
     notify({.identifier = identifierOf(plan),
             .title = titleOf(plan),
-            .body = fmt::format("No completed backups for {} day{}", days, plural(days))});
+            .body = fmt::format("No completed backups for {} day{}", days, plural(days)),
+            .icon = "MonitorWarning"});
   });
 }
 
@@ -456,7 +468,10 @@ void MonitorController::setAppPassword(const std::string& password, Done done) {
       return desktop_.setAppPassword(password);
     }();
     surroundings_.queue.post([this, result, done] {
-      if (result) connectToAgent();
+      if (result) {
+        ignoresKeychain_ = false;
+        connectToAgent();
+      }
       done(result);
     });
   });

@@ -59,7 +59,7 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
 
   template <class Request, class Answer>
   void ask(Request request, Answer answer);
-  Result<APIAuthenticator> renewClient();
+  Result<APIAuthenticator> renewClient(bool ignoresKeychain);
 
   void connectToAgent();
   void connectLater();
@@ -84,8 +84,9 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   const std::string clientUUID_;
 
   // Used where requests run:
-  std::optional<KivAgentAPI> api_;
-  std::string appPassword_;  // of api_
+  std::map<std::string, KivAgentAPI> clients_;  // by app password
+  KivAgentAPI* api_ = nullptr;                  // the one in use
+  std::string keychainProblem_;                 // logged once, not every three seconds
 
   std::vector<PlanEntry> entries_;
   std::string line_ = "Connecting to Kiv's agent…";  // in their place
@@ -99,6 +100,7 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   uint64_t attempt_ = 0;  // to connect. What belongs to an earlier one comes too late
   Date attemptDate_, connectDate_;
   uint64_t connectFailureCount_ = 0;
+  bool ignoresKeychain_ = false;  // at the next attempt to connect
   std::optional<Date> refusedNotificationDate_;
   bool isLoading_ = false, isLoaded_ = false;
   std::vector<std::function<void()>> changes_;  // told by the agent before its plans were loaded

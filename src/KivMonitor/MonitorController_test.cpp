@@ -322,6 +322,7 @@ TEST_F(MonitorControllerTest, PausesBackups) {
 }
 
 TEST_F(MonitorControllerTest, TakesANewAppPassword) {
+  const auto withoutPassword = agent.authenticator;
   agent.authenticator = *APIAuthenticator::withAppPassword("right");
   controller.setAppPassword("wrong", done());
   settle();
@@ -331,6 +332,13 @@ TEST_F(MonitorControllerTest, TakesANewAppPassword) {
   EXPECT_THAT(outcomes, ElementsAre("Authentication failed", "done"));
   EXPECT_EQ(storedPassword, "right");
   EXPECT_EQ(connects, 2);
+  connect();
+  EXPECT_THAT(titles(), ElementsAre("Home"));
+
+  // Without any, the old one must not stand in the way.
+  agent.authenticator = withoutPassword;
+  events.agentSocketConnectDidFail(kAccessDenied);
+  pass(3s);
   connect();
   EXPECT_THAT(titles(), ElementsAre("Home"));
 }

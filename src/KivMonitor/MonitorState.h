@@ -42,6 +42,7 @@ struct MonitorState {
 struct MonitorNotification {
   std::string identifier;  // takes the place of an earlier one with the same
   std::string title, body;
+  std::string_view icon = "Monitor";         // or "MonitorWarning"
   std::optional<std::string> updateVersion;  // a click opens the update window, else the desktop application
 };
 
