@@ -46,7 +46,9 @@ def wait_for(condition, what):
     raise AssertionError(f"waited in vain for {what}")
 
 
-class AgentTestCase(unittest.TestCase):
+class AgentTest(unittest.TestCase):
+    """An agent of its own, and what clients and people do with it."""
+
     def setUp(self):
         directory = tempfile.TemporaryDirectory(prefix="kivagent")
         self.addCleanup(directory.cleanup)
@@ -164,7 +166,7 @@ class AgentTestCase(unittest.TestCase):
         self.assertEqual(refused.exception.code, code, refused.exception)
 
 
-class AgentTest(AgentTestCase):
+class Tests(AgentTest):
     def test_backup_and_restore(self):
         self.make_files()
         heard = []

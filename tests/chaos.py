@@ -24,7 +24,7 @@ from backupset import BackupSet, Checker
 DISK_SIZE = 2_000_000_000  # with less than half of it free, no backup begins
 
 
-class Chaos(agent.AgentTestCase):
+class Chaos(agent.AgentTest):
     def __init__(self, seed):
         super().__init__()
         self.random = random.Random(seed)

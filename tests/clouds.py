@@ -103,7 +103,7 @@ class Cloud:
 
     def test_restores_what_another_client_stored(self):
         self.make_files()
-        plan = self.add_plan("secret", location=agent.AgentTestCase.add_location(self))
+        plan = self.add_plan("secret", location=agent.AgentTest.add_location(self))
         self.back_up(plan)
         self.rclone("copy", self.store, self.remote)
         plan["storageLocationId"] = self.add_location()["id"]
@@ -134,7 +134,7 @@ class Cloud:
         self.assertEqual(len(self.agent.get("/api/v1/storageLocations/all")), 1, "the deleted one")
 
 
-class Dropbox(Cloud, agent.AgentTestCase):
+class Dropbox(Cloud, agent.AgentTest):
     add = "addDropboxStorageLocation", {"secret": "dropbox-token"}
     look_up = "accountEmailAddressForDropboxAccessToken", {"accessToken": "dropbox-token"}
     secrets = ["dropbox-token"]

@@ -32,6 +32,9 @@
 #ifndef KIV_PRO_SERVICE_URL
 #define KIV_PRO_SERVICE_URL ""
 #endif
+#ifndef KIV_RELEASE_NOTES_URL
+#define KIV_RELEASE_NOTES_URL ""
+#endif
 
 namespace kiv::settings {
 
@@ -58,5 +61,8 @@ inline constexpr std::string_view kLocalKeyFilePassword = KIV_LOCAL_KEY_FILE_PAS
 // none; calls fail and nothing is sent.
 inline constexpr std::string_view kServiceURL = KIV_SERVICE_URL;
 inline constexpr std::string_view kProServiceURL = KIV_PRO_SERVICE_URL;
+
+// What is new in the latest version, as text or simple HTML. Empty: the deployment publishes nothing.
+inline constexpr std::string_view kReleaseNotesURL = KIV_RELEASE_NOTES_URL;
 
 }  // namespace kiv::settings

@@ -21,13 +21,16 @@ namespace {
 
 constexpr std::string_view kMonitorPropertyList = "com.pellworth.KivMonitor.plist";
 
-// What `cmake --install` has put in place, and the link by which the service starts with the computer.
+// What `cmake --install` has put in place, and the links by which the services start.
 constexpr std::string_view kInstalledFiles[] = {"/usr/local/bin/KivAgent",
                                                 "/usr/local/bin/kivreader",
                                                 "/usr/local/bin/kivc",
                                                 "/usr/local/bin/kivapi",
+                                                "/usr/local/bin/KivMonitor",
                                                 "/etc/systemd/system/kivagent.service",
-                                                "/etc/systemd/system/multi-user.target.wants/kivagent.service"};
+                                                "/etc/systemd/system/multi-user.target.wants/kivagent.service",
+                                                "/etc/systemd/user/kivmonitor.service",
+                                                "/etc/systemd/user/graphical-session.target.wants/kivmonitor.service"};
 
 // With all that is in it. Links are removed, never followed.
 Result<> remove(const std::string& path) {

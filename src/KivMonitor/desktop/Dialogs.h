@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QDialog>
+#include <QString>
+#include <functional>
+#include <string>
+
+#include "KivMonitor/Monitor.h"
+
+// The monitor's dialogs. Each lies above other windows, frees itself when it is closed, and comes to the front instead
+// of opening a second time. What a person confirms is asked of the agent; the dialog stays, with the error, when that
+// fails.
+namespace kiv {
+
+void showPauseDialog(int64_t minutes, std::function<void(int64_t minutes, Monitor::Done)> pause);
+void showAppPasswordDialog(std::function<void(std::string password, Monitor::Done)> set);
+
+struct UpdateCommands {
+  std::function<void(Monitor::Done)> skip, install;
+};
+void showUpdateDialog(const std::string& version, UpdateCommands commands);
+
+void showAlert(const QString& message, QWidget* parent = nullptr);
+
+}  // namespace kiv
