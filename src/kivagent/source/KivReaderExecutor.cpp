@@ -1,31 +1,13 @@
 #include "kivagent/source/KivReaderExecutor.h"
 
 #include <linux/limits.h>
-#include <poll.h>
-#include <pwd.h>
 #include <unistd.h>
 
-#include <algorithm>
-
-#include "core/base/KivAgentConstants.h"
-#include "core/base/Text.h"
-#include "core/io/FDOutputStream.h"
-#include "core/io/SystemCall.h"
+#include "core/base/ZoLog.h"
 #include "kivagent/source/KivReaderProtocol.h"
-#include "platform/ExePath.h"
 
 namespace kiv {
 namespace {
-
-using std::chrono::steady_clock;
-
-std::string homeOf(uid_t uid) {
-  passwd entry;
-  passwd* found = nullptr;
-  char texts[16384];
-  ::getpwuid_r(uid, &entry, texts, sizeof texts, &found);
-  return found ? found->pw_dir : "";
-}
 
 Bytes requestOf(uint32_t command) {
   Bytes request;
@@ -35,42 +17,6 @@ Bytes requestOf(uint32_t command) {
 
 }  // namespace
 
-// What the helper writes, up to the moment when its answer must be complete.
-class KivReaderExecutor::Answers final : public InputStream {
- public:
-  explicit Answers(int descriptor) : descriptor_(descriptor) {}
-
-  Result<size_t> read(ByteSpan into) override {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - steady_clock::now());
-    pollfd waited{.fd = descriptor_, .events = POLLIN};
-    const auto time = static_cast<int>(std::max<int64_t>(left.count(), 0));
-    const int ready = static_cast<int>(TEMP_FAILURE_RETRY(::poll(&waited, 1, time)));
-    if (ready == 0) return fail(errorDomain, -1, "kivreader doesn't answer");
-    const ssize_t count = ready < 0 ? -1 : TEMP_FAILURE_RETRY(::read(descriptor_, into.data(), into.size()));
-    if (count < 0) return callFailed("read", description(), "failed to read from kivreader");
-    return static_cast<size_t>(count);
-  }
-  std::string description() const override { return "kivreader stdout"; }
-
-  steady_clock::time_point deadline;
-
- private:
-  const int descriptor_;
-};
-
-struct KivReaderExecutor::Helper {
-  explicit Helper(std::unique_ptr<HelperProcess> started) : process(std::move(started)) {}
-
-  const std::unique_ptr<HelperProcess> process;
-  FDOutputStream requests{process->input()};
-  Answers answers{process->output()};
-  SimpleBufferedInputStream in{answers};
-};
-
-std::string KivReaderExecutor::standardProgram() {
-  return stringByDeletingLastPathComponent(ExePath::pathOfExe().value_or("")) + "/kivreader";
-}
-
 bool KivReaderExecutor::isNeededFor(const Volume& volume) {
   return volume.owner != 0 && volume.owner != ::geteuid();
 }
@@ -78,19 +24,10 @@ bool KivReaderExecutor::isNeededFor(const Volume& volume) {
 KivReaderExecutor::KivReaderExecutor(uid_t owner, std::string program, std::chrono::milliseconds longestAnswer)
     : owner_(owner), program_(std::move(program)), longestAnswer_(longestAnswer) {}
 
-KivReaderExecutor::~KivReaderExecutor() = default;
-
 Result<> KivReaderExecutor::launch() {
   if (helper_) return {};
   LOG_DEBUG("launching {} for user {}", program_, owner_);
-  auto process = TRY(HelperProcess::start(program_, owner_));
-  auto helper = std::make_unique<Helper>(std::move(process));
-  Bytes start;
-  StringIO::write(KivAgentConstants::shared().root + homeOf(owner_) + "/Library/Logs/kivreader", start);
-  IntegerIO::writeUInt32(static_cast<uint32_t>(ZoLog::shared().zoLogLevel()), start);
-  IntegerIO::writeUInt32(owner_, start);
-  TRY(helper->requests.writeFully(start));
-  helper_ = std::move(helper);
+  helper_ = TRY(HelperProcess::start(program_, owner_));
   ++launches_;
   return {};
 }
@@ -106,9 +43,8 @@ Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile*
 
   std::optional<Error> refusal;
   const auto exchange = [&]() -> Result<> {
-    TRY(helper_->requests.writeFully(request));
-    helper_->answers.deadline = steady_clock::now() + longestAnswer_;
-    BufferedInputStream& in = helper_->in;
+    TRY(helper_->requests().writeFully(request));
+    BufferedInputStream& in = helper_->answers(longestAnswer_);
     if (const bool isDone = TRY(BooleanIO::read(in)); isDone) {
       const uint64_t length = TRY(IntegerIO::readUInt64(in));
       return receive(in, length);

@@ -21,12 +21,11 @@ namespace kiv {
 class KivReaderExecutor final {
  public:
   static constexpr std::string_view errorDomain = "KivReaderExecutorErrorDomain";
-  static std::string standardProgram();  // beside this one
+  static std::string standardProgram() { return HelperProcess::standardPath("kivreader"); }
   static bool isNeededFor(const Volume& volume);
 
   explicit KivReaderExecutor(uid_t owner, std::string program = standardProgram(),
                              std::chrono::milliseconds longestAnswer = std::chrono::minutes(5));
-  ~KivReaderExecutor();
 
   // Known to one process of the helper only.
   struct OpenFile {
@@ -45,9 +44,6 @@ class KivReaderExecutor final {
   Result<std::vector<Hole>> holeMapForPath(const std::string& path);
 
  private:
-  class Answers;
-  struct Helper;
-
   Result<> launch();
   template <class Receive>
   Result<> processRequest(const Bytes& request, const OpenFile* file, Receive receive);
@@ -57,7 +53,7 @@ class KivReaderExecutor final {
   const std::string program_;
   const std::chrono::milliseconds longestAnswer_;
   std::mutex mutex_;  // held for a whole request
-  std::unique_ptr<Helper> helper_;
+  std::unique_ptr<HelperProcess> helper_;
   uint64_t launches_ = 0;
 };
 

@@ -56,7 +56,7 @@ TEST_F(KivReaderExecutorTest, SurvivesBadHelpers) {
   EXPECT_TRUE(dying.openPath("/a"));
 
   KivReaderExecutor silent(me_, helperWith({}, "exec sleep 100"), std::chrono::milliseconds(50));
-  EXPECT_EQ(silent.lstat("/").error().description(), "kivreader doesn't answer");
+  EXPECT_EQ(silent.lstat("/").error().description(), "helper doesn't answer");
 
   KivReaderExecutor missing(me_, "/no/such/program");
   EXPECT_FALSE(missing.lstat("/"));

@@ -1,31 +1,95 @@
 #include "platform/HelperProcess.h"
 
+#include <poll.h>
+#include <pwd.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <thread>
 
+#include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "core/io/FieldIO.h"
+#include "core/io/SystemCall.h"
+#include "platform/ExePath.h"
+#include "platform/linux/Accounts.h"
 #include "platform/linux/Launch.h"
 
 namespace kiv {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+std::string homeOf(uid_t uid) {
+  passwd entry;
+  std::vector<char> texts;
+  return askAccounts(getpwuid_r, uid, entry, texts) == 0 ? entry.pw_dir : "";
+}
+
+}  // namespace
+
+std::string HelperProcess::standardPath(std::string_view name) {
+  return stringByAppendingPathComponent(stringByDeletingLastPathComponent(ExePath::pathOfExe().value_or("")), name);
+}
 
 Result<std::unique_ptr<HelperProcess>> HelperProcess::start(const std::string& path, uid_t uid) {
   Pipe in, out;
   if (!in.open() || !out.open()) return fail(posixError(errno, "failed to launch " + path));
-  const pid_t pid = TRY(Launch{.path = path, .uid = uid}.start(in.readEnd.get(), out.writeEnd.get(), STDERR_FILENO));
-  return std::unique_ptr<HelperProcess>(new HelperProcess(pid, std::move(in.writeEnd), std::move(out.readEnd)));
+  Launch launch{.path = path};
+  if (uid != ::geteuid()) launch.uid = uid;
+  const pid_t pid = TRY(launch.start(in.readEnd.get(), out.writeEnd.get(), STDERR_FILENO));
+  const std::string name = lastPathComponent(path);
+  std::unique_ptr<HelperProcess> helper(new HelperProcess(pid, std::move(in.writeEnd), std::move(out.readEnd), name));
+
+  Bytes header;
+  StringIO::write(KivAgentConstants::shared().root + homeOf(uid) + "/Library/Logs/" + name, header);
+  IntegerIO::writeUInt32(static_cast<uint32_t>(ZoLog::shared().zoLogLevel()), header);
+  IntegerIO::writeUInt32(uid, header);
+  TRY(helper->requests().writeFully(header));
+  return helper;
+}
+
+BufferedInputStream& HelperProcess::answers(milliseconds longest) {
+  answers_.deadline = steady_clock::now() + longest;
+  return bufferedAnswers_;
+}
+
+Result<size_t> HelperProcess::Answers::read(ByteSpan into) {
+  const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
+  pollfd waited{.fd = descriptor_.get(), .events = POLLIN};
+  const auto time = static_cast<int>(std::max<int64_t>(left.count(), 0));
+  const int ready = static_cast<int>(TEMP_FAILURE_RETRY(::poll(&waited, 1, time)));
+  if (ready == 0) return fail(errorDomain, -1, program_ + " doesn't answer");
+  const ssize_t count = ready < 0 ? -1 : TEMP_FAILURE_RETRY(::read(waited.fd, into.data(), into.size()));
+  if (count < 0) return callFailed("read", description(), "failed to read from " + program_);
+  return static_cast<size_t>(count);
+}
+
+std::optional<int> HelperProcess::finish(milliseconds longest) {
+  input_.reset();
+  return waitForEnd(longest);
+}
+
+std::optional<int> HelperProcess::waitForEnd(milliseconds longest) {
+  const auto limit = steady_clock::now() + longest;
+  int status = 0;
+  while (::waitpid(pid_, &status, WNOHANG) == 0) {
+    if (steady_clock::now() >= limit) return std::nullopt;
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  hasEnded_ = true;
+  return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
 }
 
 HelperProcess::~HelperProcess() {
+  if (hasEnded_) return;
   ::kill(pid_, SIGKILL);
   // A process that waits for a file system that no longer answers can't be ended before that does.
-  for (int tries = 0; tries < 100; ++tries) {
-    if (::waitpid(pid_, nullptr, WNOHANG) != 0) return;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  LOG_WARN("process {} doesn't end", pid_);
+  if (!waitForEnd(std::chrono::seconds(1))) LOG_WARN("process {} doesn't end", pid_);
 }
 
 }  // namespace kiv
