@@ -9,7 +9,10 @@
 #include <fstream>
 
 #include "TestRuns.h"
+#include "core/io/FieldIO.h"
 #include "kivagent/source/LocalSource.h"
+#include "kivevicter/KivEvicterProtocol.h"
+#include "platform/ExePath.h"
 #include "platform/TestMounts.h"
 
 namespace kiv {
@@ -316,9 +319,8 @@ class ScriptedSource final : public Source {
 };
 
 TEST(BackupRun, HasAChoiceAboutFilesInTheCloud) {
-  constexpr uint32_t kDataless = 0x40000000;
   const ScriptedSource::Script script{.listed = [](auto& name, FileStatus& status) {
-    if (name == "cloud") status.flags |= kDataless;
+    if (name == "cloud") status.flags |= FileStatus::kDataless;
   }};
   for (const int32_t option : {0, 1, 2}) {  // report, ignore, read
     SCOPED_TRACE(option);
@@ -333,6 +335,44 @@ TEST(BackupRun, HasAChoiceAboutFilesInTheCloud) {
     const std::string missing = option == 2 ? "" : runs.source() + "/cloud: only here\n";
     EXPECT_EQ(runs.check(), missing);
   }
+}
+
+// All that a helper which noted its input was asked to evict.
+std::vector<std::string> evictedPaths(const std::string& input) {
+  std::ifstream file(input);
+  const std::string text{std::istreambuf_iterator(file), {}};
+  DataInputStream in(bytesOf(text));
+  StringIO::read(in).value();
+  IntegerIO::readUInt64(in).value();  // log level, user
+  std::vector<std::string> paths;
+  while (IntegerIO::readUInt32(in).value() == evicter::kEvictPath) paths.push_back(StringIO::read(in)->value());
+  return paths;
+}
+
+TEST(BackupRun, GivesBackTheSpaceOfFilesFromTheCloud) {
+  TestRuns runs;
+  const std::string source = runs.source(), helper = fs::path(source).parent_path() / "helper";
+  for (const char* path : {"/cloud/cloud/cloud", "/cloud/file", "/cloud file", "/a/b/cloud", "/a/file"})
+    write(source + path, path);
+  fs::create_symlink("no file", source + "/cloud lost");
+  // The run is not over before the slow program has answered.
+  write(helper, fmt::format("#!/bin/sh\ntee '{0}.input' | (sleep 0.3; '{1}/bin/kivevicter'; echo >'{0}.ended')", helper,
+                            fs::path(*ExePath::pathOfExe()).parent_path().string()));
+  fs::permissions(helper, fs::perms::owner_all);
+  runs.evicterProgram = helper;
+
+  const ScriptedSource::Script script{.listed = [&](auto& name, FileStatus& status) {
+    if (name.starts_with("cloud")) status.flags |= FileStatus::kDataless;
+    if (name == "cloud lost") status.mode = S_IFREG;  // which can't be opened as one
+  }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  runs.plan.datalessFilesOption = 2;
+  runs.run();
+  EXPECT_TRUE(fs::exists(helper + ".ended"));
+  EXPECT_THAT(evictedPaths(helper + ".input"),
+              testing::UnorderedElementsAre(source + "/cloud", source + "/cloud file", source + "/a/b/cloud"));
+  ASSERT_THAT(runs.errors, SizeIs(1));
+  EXPECT_THAT(runs.errors[0].errorMessage.value(), testing::StartsWith("Unable to materialize dataless file: "));
 }
 
 TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {

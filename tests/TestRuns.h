@@ -81,7 +81,8 @@ class TestRuns final : public RunHost,
                                                          .delegate = *this,
                                                          .host = *this,
                                                          .openSource = openSource,
-                                                         .readerProgram = readerProgram});
+                                                         .readerProgram = readerProgram,
+                                                         .evicterProgram = evicterProgram});
   }
   // The last activity.
   Activity waitForEnd() {
@@ -127,7 +128,7 @@ class TestRuns final : public RunHost,
   std::function<void(const BackupRecord&)> recordWasCreated;
   std::function<void()> moment;  // of the storage location
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource;
-  std::string readerProgram;
+  std::string readerProgram, evicterProgram;
 
  private:
   void activityChanged(const Activity& activity) override {

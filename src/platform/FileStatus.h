@@ -12,7 +12,7 @@ namespace kiv {
 // What the file system tells of one item, from a single system call. A plain value.
 struct FileStatus {
   // As backup records number them.
-  enum Flag : uint32_t { kNoDump = 0x1, kImmutable = 0x20000, kAppendOnly = 0x40000 };
+  enum Flag : uint32_t { kNoDump = 0x1, kImmutable = 0x20000, kAppendOnly = 0x40000, kDataless = 0x40000000 };
 
   uint64_t dev = 0;   // makedev(major, minor)
   uint64_t rdev = 0;  // the device that a device file stands for
@@ -34,6 +34,7 @@ struct FileStatus {
   bool isDirectory() const { return S_ISDIR(mode); }
   bool isRegularFile() const { return S_ISREG(mode); }
   bool isSymbolicLink() const { return S_ISLNK(mode); }
+  bool isDataless() const { return flags & kDataless; }  // its contents are only in the cloud; never so on Linux
   bool isOnMountOf(const FileStatus& other) const {
     return mountId && other.mountId ? mountId == other.mountId : dev == other.dev;
   }

@@ -17,11 +17,11 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
     const auto latestNode = rootNode(folder->latestBackupRecord);
     auto& root = roots_[folder.get()];
     if (status->isDirectory()) {
-      root = std::make_unique<TreeBackupItem>(*folder, nullptr, 0, latestNode,
+      root = std::make_unique<TreeBackupItem>(*folder, nullptr, 0, status->isDataless(), latestNode,
                                               rootNode(folder->latestCompleteBackupRecord));
       work.push_back(root.get());
     } else {
-      work.push_back(NodeBackupItem(*folder, nullptr, 0, *status));
+      work.push_back(NodeBackupItem(*folder, nullptr, 0, *status, status->isDataless()));
     }
   }
   if (roots_.empty()) stack.finish();

@@ -104,6 +104,7 @@ void BackupRunner::work() {
   {
     const std::jthread reporter([this](const std::stop_token& end) { report(end); });
     runPlan();
+    run_.evictor.waitForCompletion();
     handBackChanges();
   }
   run_.errors.recorder().finalizeAggregates();

@@ -45,6 +45,7 @@ class Reader {
     auto node = readFile();
     // It became shorter under our hands. Its new size is the one to store.
     if (!node && node.error().code() == kEndedEarly) node = readFile();
+    if (node && item_.wasDataless) run_.evictor.enqueueLocalPath(folder_.realLocalPath(path_));
     if (node && wasUploaded_) {
       ++run_.progress.filesUploaded;
       if (run_.request.plan.includeFileListInActivityLog)
@@ -136,7 +137,11 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
       node = std::make_shared<const Node>(*std::move(read));
     } else {
       node = nullptr;
-      run.errors.errorOccurred(read.error(), *folder, path);
+      Error error = read.error();
+      if (wasDataless)
+        error = error.errorWithModifiedDescription("Unable to materialize dataless file: " + error.description())
+                    .with("NSUnderlyingError", std::make_shared<const Error>(error));
+      run.errors.errorOccurred(error, *folder, path);
     }
   }
   run.progress.bytesScanned += size;

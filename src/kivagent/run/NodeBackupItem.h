@@ -14,11 +14,13 @@ class TreeBackupItem;
 // An entry that is no directory, as its directory's listing showed it. There may be millions at a time: its path is put
 // together only when it is read, and its previous node waits in the directory.
 struct NodeBackupItem {
-  NodeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* directory, size_t index, const FileStatus& status)
+  NodeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* directory, size_t index, const FileStatus& status,
+                 bool wasDataless)
       : folder(&folder),
         directory(directory),
         index(index),
         mode(status.mode),
+        wasDataless(wasDataless),
         size(status.size),
         modificationTime(status.modificationTime),
         changeTime(status.changeTime) {}
@@ -30,6 +32,7 @@ struct NodeBackupItem {
   TreeBackupItem* directory;  // null when the whole folder is a file
   size_t index;               // in the directory
   uint32_t mode;
+  bool wasDataless;  // and no directory above it was
   uint64_t size;
   Timespec modificationTime;
   Timespec changeTime;

@@ -9,6 +9,7 @@
 #include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/activity/RecordsInUse.h"
 #include "kivagent/run/ChangedDirSet.h"
+#include "kivagent/run/DatalessFileEvictor.h"
 #include "kivagent/run/FileChangeListener.h"
 #include "kivagent/run/RunControl.h"
 #include "kivagent/run/RunErrors.h"
@@ -47,6 +48,7 @@ struct RunEnvironment {
   // Where local folders are read, by path. Absent: the file system.
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource = {};
   std::string readerProgram = KivReaderExecutor::standardProgram();
+  std::string evicterProgram = DatalessHelperLauncher::standardProgram();
 };
 
 struct RunRequest {
@@ -85,6 +87,7 @@ struct Run {
   bool isFirstSessionOfPlan = false;  // on this computer
   ChangedDirSet changes;              // since the plan's last run; complete before the workers start
   NameCache names;
+  DatalessFileEvictor evictor{agent.evicterProgram};
 };
 
 }  // namespace kiv

@@ -8,8 +8,7 @@
 namespace kiv {
 namespace {
 
-constexpr uint32_t kDataless = 0x40000000;  // flag of a file whose contents are only in the cloud
-constexpr int32_t kMaterialize = 2;         // the plan's option to read such files
+constexpr int32_t kMaterialize = 2;  // the plan's option to read such files
 
 std::shared_ptr<const Node> notDeleted(std::shared_ptr<const Node> node) {
   if (!node || !node->deleted) return node;
@@ -129,7 +128,7 @@ bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& path,
                              join(path, name));
     return false;
   }
-  if ((status.flags & kDataless) && !status.isDirectory() && run.request.plan.datalessFilesOption != kMaterialize) {
+  if (status.isDataless() && !status.isDirectory() && run.request.plan.datalessFilesOption != kMaterialize) {
     run.errors.errorOccurred(Error(kPosixErrorDomain, posix::kEDEADLK,
                                    "Unable to materialize dataless file: Cloud file contents not present on disk"),
                              folder_, join(path, name));
@@ -148,8 +147,9 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
   const size_t index = entries_.size();
   auto latest = latestTree_ ? notDeleted(latestTree_->childNodeWithName(name)) : nullptr;
   entries_.push_back({.name = std::move(name), .node = latest});
+  const bool wasDataless = status.isDataless() && !isInDatalessSubtree();
   if (!status.isDirectory()) {
-    work.push_back(NodeBackupItem(folder_, this, index, status));
+    work.push_back(NodeBackupItem(folder_, this, index, status, wasDataless));
     return;
   }
   auto latestComplete = latestCompleteTree_ ? latestCompleteTree_->childNodeWithName(entries_[index].name) : nullptr;
@@ -157,8 +157,14 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
   if (latestComplete && latestComplete->mac_st_ino && latestComplete->mac_st_ino != status.ino)
     latestComplete = nullptr;
   entries_[index].directory =
-      std::make_unique<TreeBackupItem>(folder_, this, index, std::move(latest), std::move(latestComplete));
+      std::make_unique<TreeBackupItem>(folder_, this, index, wasDataless, std::move(latest), std::move(latestComplete));
   work.push_back(entries_[index].directory.get());
+}
+
+bool TreeBackupItem::isInDatalessSubtree() const {
+  const TreeBackupItem* item = this;
+  while (item && !item->wasDataless_) item = item->parent_;
+  return item;
 }
 
 void TreeBackupItem::keepDeletedEntries() {
@@ -192,7 +198,10 @@ void TreeBackupItem::finish(BackupItemWorker& worker, BackupRunnerFolder& folder
 
 std::shared_ptr<const Node> TreeBackupItem::makeFinishedNode(BackupItemWorker& worker) const {
   auto node = makeNode(worker, {});
-  if (node) return *std::move(node);
+  if (node) {
+    if (wasDataless_) worker.runState().evictor.enqueueLocalPath(folder_.realLocalPath(relativePath()));
+    return *std::move(node);
+  }
   worker.runState().errors.errorOccurred(
       node.error().errorWithModifiedDescription("Error saving directory metadata: " + node.error().description()),
       folder_, relativePath());

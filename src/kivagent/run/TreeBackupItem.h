@@ -25,12 +25,14 @@ using BackupWork = std::variant<TreeBackupItem*, NodeBackupItem, std::shared_ptr
 // place, and whoever brings the last one makes the directory's node. So there is no lock.
 class TreeBackupItem final {
  public:
-  // The nodes are those of the latest record and of the latest complete one; null when they have none.
-  TreeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* parent, size_t index,
+  // It was dataless when it is the topmost cloud-only item of its branch. The nodes are those of the latest record and
+  // of the latest complete one; null when they have none.
+  TreeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* parent, size_t index, bool wasDataless,
                  std::shared_ptr<const Node> latestNode, std::shared_ptr<const Node> latestCompleteNode)
       : folder_(folder),
         parent_(parent),
         index_(index),
+        wasDataless_(wasDataless),
         latestNode_(std::move(latestNode)),
         latestCompleteNode_(std::move(latestCompleteNode)) {}
 
@@ -63,6 +65,7 @@ class TreeBackupItem final {
   bool isWanted(BackupItemWorker& worker, const std::string& path, const std::string& name, const FileStatus& status,
                 const FileStatus& own) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
+  bool isInDatalessSubtree() const;
   void keepDeletedEntries();
 
   std::shared_ptr<const Node> makeFinishedNode(BackupItemWorker& worker) const;
@@ -71,6 +74,7 @@ class TreeBackupItem final {
   BackupRunnerFolder& folder_;
   TreeBackupItem* const parent_;
   const size_t index_;  // in the parent
+  const bool wasDataless_;
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
 

@@ -24,6 +24,7 @@ constexpr std::string_view kMonitorPropertyList = "com.pellworth.KivMonitor.plis
 // What `cmake --install` has put in place, and the links by which the services start.
 constexpr std::string_view kInstalledFiles[] = {"/usr/local/bin/KivAgent",
                                                 "/usr/local/bin/kivreader",
+                                                "/usr/local/bin/kivevicter",
                                                 "/usr/local/bin/kivc",
                                                 "/usr/local/bin/kivapi",
                                                 "/usr/local/bin/KivMonitor",

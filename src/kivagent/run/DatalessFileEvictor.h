@@ -1,0 +1,31 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "kivagent/run/DatalessHelperLauncher.h"
+
+namespace kiv {
+
+// Gives back the space of files that were only in the cloud until a run read them. Its thread evicts every few seconds
+// what came together. Failures are logged: such a file keeps its space, and the backup is none the worse.
+class DatalessFileEvictor final {
+ public:
+  explicit DatalessFileEvictor(const std::string& program)
+      : launcher_(program), thread_([this](const std::stop_token& end) { work(end); }) {}
+
+  void enqueueLocalPath(std::string path);  // any thread
+  void waitForCompletion();                 // evicts the rest; no more paths then
+
+ private:
+  void work(const std::stop_token& end);
+  void flush();
+
+  const DatalessHelperLauncher launcher_;
+  std::mutex mutex_;  // guards paths_
+  DatalessHelperLauncher::Paths paths_;
+  std::jthread thread_;  // last: it uses all the others
+};
+
+}  // namespace kiv
