@@ -20,6 +20,9 @@
 #ifndef KIV_LOCAL_KEY_FILE_PASSWORD
 #define KIV_LOCAL_KEY_FILE_PASSWORD "marsh-heron-417"
 #endif
+#ifndef KIV_VUMSUITE_KEY_PASSWORD
+#define KIV_VUMSUITE_KEY_PASSWORD "vumsuite-secrets-keyset"
+#endif
 #ifndef KIV_ADMINISTRATORS_GROUP
 #define KIV_ADMINISTRATORS_GROUP "sudo"
 #endif
@@ -56,6 +59,9 @@ inline constexpr std::string_view kSupportAddress = KIV_SUPPORT_ADDRESS;
 
 // Locks the file of the agent's own keys. Once such a file exists, only this password opens it.
 inline constexpr std::string_view kLocalKeyFilePassword = KIV_LOCAL_KEY_FILE_PASSWORD;
+
+// With the computer's serial number behind it, opens the keys of the maker's other product.
+inline constexpr std::string_view kVumsuiteKeyPassword = KIV_VUMSUITE_KEY_PASSWORD;
 
 // Base URLs, without a trailing slash, of the online service and of the management service. Empty: the deployment has
 // none; calls fail and nothing is sent.

@@ -1,6 +1,7 @@
 #include "kivagent/api/RequestHandlers.h"
 
 #include "kivagent/api/Replies.h"
+#include "kivagent/server/VumsuiteImporter.h"
 
 namespace kiv {
 
@@ -21,7 +22,9 @@ Result<Json> RequestHandlers::carryOut(Route route, const Json& parameters) {
       return carryOutLocations(route, parameters);
     case Route::backupSummaries... Route::cancelSearch:
       return carryOutBackupSets(route, parameters);
-    case Route::addKiv5Buckets... Route::convertVumsuite:
+    case Route::convertVumsuite:
+      return reply(convertVumsuite(server_));
+    case Route::addKiv5Buckets... Route::loadKiv5Settings:
       return unavailable("Backup data of earlier formats is");
     case Route::volumes... Route::removeNetworkVolume:
       return carryOutFolders(route, parameters);
