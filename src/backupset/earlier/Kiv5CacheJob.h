@@ -1,0 +1,68 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <stop_token>
+#include <vector>
+
+#include "backupset/earlier/PackSetDB.h"
+#include "core/crypto/KeySet.h"
+#include "storage/StorageLocationFS.h"
+
+namespace kiv {
+
+// Copies the indexes of one pack set to this computer: of the packs that the copy lacks. Where a pack has lost its
+// index, makes a new one and stores it beside the pack. Kiv5CacheJobManager starts one, on a thread of its own.
+class Kiv5CacheJob final : private OpDelegate {
+ public:
+  static constexpr std::string_view errorDomain = "Kiv5CacheJobErrorDomain";
+  static constexpr int64_t kStopRequested = -7;
+
+  // Only asked when an index has to be made.
+  using OpenKeySet = std::function<Result<KeySet>(const StorageLocationFS& slfs, OpDelegate* opDelegate)>;
+
+  // The delegate ends the job, as does requestStop().
+  Kiv5CacheJob(PackSetId id, StorageLocation location, const StorageServices& services, OpenKeySet openKeySet,
+               OpDelegate& opDelegate);
+
+  const PackSetId& id() const { return id_; }
+  void run();
+  void requestStop() { stop_.request_stop(); }
+  bool stopRequested() const { return stop_.stop_requested(); }
+
+  struct Status {
+    std::string message = "Caching pack indexes";
+    uint64_t processed = 0, total = 0;
+    bool finished = false;
+  };
+  Status status() const;
+  // For clients: the failures so far, if there are any.
+  Result<Json> statusJSON() const;
+  // Whether it has ended, after waiting at most so long.
+  bool waitForEnd(std::chrono::milliseconds atMost) const;
+  // Since its end: why it failed as a whole, and the packs whose objects are unknown.
+  const std::optional<Error>& failure() const { return failure_; }
+  const std::vector<Error>& packErrors() const { return packErrors_; }
+
+ private:
+  Result<> opShouldContinue() override;
+  Result<> cacheIndexes();
+  Result<> loadIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& packSHA1);
+  Result<Bytes> makeIndex(const StorageLocationFS& slfs, const std::string& path);
+
+  const PackSetId id_;
+  StorageLocation location_;
+  const StorageServices& services_;
+  const OpenKeySet openKeySet_;
+  OpDelegate& opDelegate_;
+  std::stop_source stop_;
+
+  mutable std::mutex mutex_;  // guards what follows
+  mutable std::condition_variable ended_;
+  Status status_;
+  std::optional<Error> failure_;
+  std::vector<Error> packErrors_;
+};
+
+}  // namespace kiv

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "backupset/earlier/Kiv5Bucket.h"
+#include "backupset/earlier/Kiv5CacheJob.h"
+
+namespace kiv {
+
+// Brings the copies of pack indexes up to date that this computer keeps, with one job at a time for each pack set. The
+// agent has one manager, and any thread may use it.
+class Kiv5CacheJobManager final {
+ public:
+  static constexpr std::string_view errorDomain = "Kiv5CacheJobManagerErrorDomain";
+
+  // Both must outlive it. The delegate ends all jobs.
+  Kiv5CacheJobManager(const StorageServices& services, OpDelegate& opDelegate)
+      : services_(services), opDelegate_(opDelegate) {}
+  ~Kiv5CacheJobManager();  // ends all jobs
+
+  // For whoever is going to read a bucket: waits until all indexes that it needs are there. Joins jobs that run, and
+  // begins those that don't. The delegate ends only the waiting of this caller, soon.
+  struct Outcome {
+    uint64_t processed = 0;  // packs
+    std::vector<Error>
+        packErrors;  // of packs whose objects stay unknown; if there are any, what is missing may be there
+  };
+  using DidProcess = std::function<void(uint64_t processed)>;
+  Result<Outcome> cacheIndexes(const StorageLocation& location, const Kiv5Bucket& bucket,
+                               const Kiv5CacheJob::OpenKeySet& openKeySet, OpDelegate* opDelegate,
+                               const DidProcess& didProcess = {});
+
+  // --- What clients ask for ---
+
+  // Fails while there is one.
+  Result<> startJob(const StorageLocation& location, const PackSetId& id, Kiv5CacheJob::OpenKeySet openKeySet);
+  // {"message", "processed", "total", "finished"}. Of a job that has ended, only once.
+  Result<Json> status(const PackSetId& id);
+  // Returns when the job has ended, if there is one.
+  void cancelJob(const PackSetId& id);
+
+ private:
+  struct Running {
+    std::shared_ptr<Kiv5CacheJob> job;
+    std::jthread thread;
+    bool isKnownToClients = false;  // who will ask for its end
+  };
+
+  const StorageServices& services_;
+  OpDelegate& opDelegate_;
+  std::mutex mutex_;                       // guards both; not held while waiting for a job
+  std::list<Running> running_, finished_;  // in the order in which they began, and ended
+};
+
+}  // namespace kiv

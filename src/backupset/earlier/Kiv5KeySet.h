@@ -1,0 +1,28 @@
+#pragma once
+
+#include "backupset/read/PlanKeySet.h"
+
+// The keys of a version-5 computer, with which all its folders are encrypted:
+//
+//   /{computer}/encryptionv3.dat, encryptionv2.dat, encryptionv1.dat    locked with the password; the newest one counts
+//   /{computer}/salt                                                    8 bytes, for encryption version 1
+//
+// Without a dat file, the password itself is the key, of encryption version 1. Then only a damaged object tells that it
+// is wrong.
+namespace kiv {
+
+// For everybody who reads such a set, also one that a plan has taken over: that has the same keys in a file of today's
+// form, which openPlanKeySet opens with whatever this computer knows. The other parameters are those of that function.
+Result<KeySet> openKiv5KeySet(const StorageLocationFS& slfs, const std::string& computerUUID,
+                              std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
+                              const std::optional<std::string>& givenPassword = {});
+
+// From the dat files alone. It has no key that protects its file: set one before storing it.
+Result<KeySet> kiv5KeySetWithPassword(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                      std::string_view encryptionPassword, OpDelegate* opDelegate);
+
+// What opening an object failed with, in the codes of version 5: -46 for damage or a wrong password, -47 for what can't
+// be uncompressed. Others stay.
+Error kiv5ObjectError(const Error& error);
+
+}  // namespace kiv

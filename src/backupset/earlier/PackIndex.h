@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/crypto/Decryptor.h"
+
+namespace kiv {
+
+// What is in a pack of version 5. The pack, called after its own SHA-1:
+//
+//     0   4  "PACK"
+//     4   4  version, 2
+//     8   8  number of objects; 4 bytes in some packs
+//    16      the objects, in any order: two texts that most of them lack (StringIO), data (DataIO)
+//
+// Its index, in a file beside it:
+//
+//     0   4  0xFF744F63
+//     4   4  version, 2
+//     8      256 numbers of 32 bits: how many objects have a name that begins with a byte up to this one
+//  1032      each object, ordered by name: where it begins in the pack (64 bits), length of its data (64), SHA-1, 4
+//  zeros
+//            the archive's id (StringIO), only for packs in a vault
+//            SHA-1 of all that
+struct PackIndex {
+  struct Entry {
+    std::string objectSHA1;
+    uint64_t offset, dataLength;
+    bool operator==(const Entry&) const = default;
+  };
+
+  std::string packSHA1;
+  std::optional<std::string> archiveId;
+  std::vector<Entry> entries;
+
+  static constexpr int64_t kUnusable = -33;  // no index, and a pack that none can be made of
+
+  static Result<PackIndex> parse(std::string packSHA1, ByteView file, bool isInVault);
+  // The file that a pack lacks.
+  static Result<Bytes> make(ByteView pack, const Decryptor& decryptor);
+};
+
+}  // namespace kiv
