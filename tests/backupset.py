@@ -230,7 +230,11 @@ def compress(data, kind=2):
 
 def uncompress(data, kind=2):
     if kind == 2:
-        return lz4.block.decompress(data[4:], uncompressed_size=UINT32.read(io.BytesIO(data))) if data else b""
+        size = UINT32.read(io.BytesIO(data)) if data else 0
+        result = lz4.block.decompress(data[4:], uncompressed_size=size) if data else b""
+        if len(result) != size:
+            raise ValueError("not compressed with LZ4, or damaged")
+        return result
     return {0: bytes, 1: gzip.decompress}[kind](data)
 
 

@@ -92,10 +92,14 @@ Result<ItemsByName> StorageLocationFS::itemsByNameInDirectoryWithRelativePath(co
   return opened_.itemFS->itemsByNameInDirectory(path, includeDeletedItems, opDelegate);
 }
 
+Result<Item> StorageLocationFS::itemAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->itemAtPath(path, opDelegate);
+}
+
 Result<bool> StorageLocationFS::itemExistsAtRelativePath(const std::string& relativePath,
                                                          OpDelegate* opDelegate) const {
-  const std::string path = TRY(fullPath(relativePath));
-  const auto item = opened_.itemFS->itemAtPath(path, opDelegate);
+  const auto item = itemAtRelativePath(relativePath, opDelegate);
   if (!item && !item.error().isNotFound()) return fail(item.error());
   return item.has_value();
 }

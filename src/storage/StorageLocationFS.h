@@ -39,6 +39,7 @@ class StorageLocationFS final {
 
   Result<ItemsByName> itemsByNameInDirectoryWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate,
                                                              bool includeDeletedItems = false) const;
+  Result<Item> itemAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<bool> itemExistsAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<Bytes> contentsOfFileAtRelativePath(const std::string& relativePath, DataTransferDelegate* dtd,
                                              OpDelegate* opDelegate, bool refreshItemIdCacheIfNotFound = true) const;

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "backupset/earlier/PackSetDB.h"
-#include "core/crypto/KeySet.h"
+#include "model/BlobKey.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {
@@ -48,8 +48,9 @@ class Kiv5CacheJob final : private OpDelegate {
  private:
   Result<> opShouldContinue() override;
   Result<> cacheIndexes();
+  Result<std::set<std::string>> packsAtLocation(const StorageLocationFS& slfs);
   Result<> loadIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& packSHA1);
-  Result<Bytes> makeIndex(const StorageLocationFS& slfs, const std::string& path);
+  Result<std::shared_ptr<const Decryptor>> openDecryptor(const StorageLocationFS& slfs);
 
   const PackSetId id_;
   StorageLocation location_;
@@ -57,6 +58,9 @@ class Kiv5CacheJob final : private OpDelegate {
   const OpenKeySet openKeySet_;
   OpDelegate& opDelegate_;
   std::stop_source stop_;
+
+  std::mutex decryptorMutex_;  // guards decryptor_, and is held while it is made: the others wait
+  std::optional<Result<std::shared_ptr<const Decryptor>>> decryptor_;
 
   mutable std::mutex mutex_;  // guards what follows
   mutable std::condition_variable ended_;

@@ -45,16 +45,21 @@ class Kiv5CacheJobManager final {
   void cancelJob(const PackSetId& id);
 
  private:
-  struct Running {
+  struct Job {
     std::shared_ptr<Kiv5CacheJob> job;
     std::jthread thread;
-    bool isKnownToClients = false;  // who will ask for its end
+    bool isKnownToClients = false;  // who will ask how it ended
   };
+
+  // These are called with the lock.
+  void forgetEndedJobs();                // but those that clients will ask for
+  Job* runningJob(const PackSetId& id);  // null when there is none
+  Job& beginJob(const StorageLocation& location, const PackSetId& id, Kiv5CacheJob::OpenKeySet openKeySet);
 
   const StorageServices& services_;
   OpDelegate& opDelegate_;
-  std::mutex mutex_;                       // guards both; not held while waiting for a job
-  std::list<Running> running_, finished_;  // in the order in which they began, and ended
+  std::mutex mutex_;     // guards jobs_; not held while waiting for a job
+  std::list<Job> jobs_;  // in the order in which they began
 };
 
 }  // namespace kiv

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "backupset/earlier/Kiv5Bucket.h"
 #include "backupset/earlier/PackSetDB.h"
@@ -33,6 +34,9 @@ class Kiv5Repo final {
  public:
   static constexpr std::string_view errorDomain = "Kiv5RepoErrorDomain";
 
+  // Those of a bucket: of trees, of blobs, and if it is in a vault, of the blobs there.
+  static std::vector<PackSetId> packSets(const Kiv5Bucket& bucket, int64_t storageLocationDbId);
+
   // The location must outlive it.
   static Result<std::unique_ptr<Kiv5Repo>> open(const StorageLocationFS& slfs, Kiv5Bucket bucket, KeySet keySet);
 
@@ -60,14 +64,16 @@ class Kiv5Repo final {
 
  private:
   Kiv5Repo(const StorageLocationFS& slfs, Kiv5Bucket bucket, std::unique_ptr<Decryptor> decryptor);
-  Result<std::vector<std::string>> possibleObjectPaths(const BlobKey& key) const;
   Result<ByteView> readTree(const BlobKey& key, BufferSet& buffers, OpDelegate* opDelegate);
+  Result<std::optional<BlobLoc>> locInPack(const BlobKey& key, PackSetDB& packs);
+  std::string archivePath(const std::string& archiveId) const;
+  std::vector<std::string> possibleObjectPaths(const BlobKey& key) const;
 
   const StorageLocationFS& slfs_;
   const Kiv5Bucket bucket_;
   const std::unique_ptr<Decryptor> decryptor_;
   BlobLocReader reader_;
-  std::unique_ptr<PackSetDB> trees_, blobs_, glacierBlobs_;
+  std::vector<std::unique_ptr<PackSetDB>> packSets_;  // as packSets() gives them
 };
 
 }  // namespace kiv

@@ -35,12 +35,15 @@ struct PackIndex {
   std::string packSHA1;
   std::optional<std::string> archiveId;
   std::vector<Entry> entries;
+  bool isComplete = true;  // false when the pack is damaged: it had more
 
-  static constexpr int64_t kUnusable = -33;  // no index, and a pack that none can be made of
+  static constexpr int64_t kUnusable = -33;  // there is no index, and none can be made that has everything
 
   static Result<PackIndex> parse(std::string packSHA1, ByteView file, bool isInVault);
-  // The file that a pack lacks.
-  static Result<Bytes> make(ByteView pack, const Decryptor& decryptor);
+  // For a pack whose index is lost.
+  static Result<PackIndex> ofPack(std::string packSHA1, ByteView pack, const Decryptor& decryptor);
+  // The content of the file. The entries must be in order, as they are after both of these.
+  Bytes file() const;
 };
 
 }  // namespace kiv

@@ -20,6 +20,11 @@ struct PackSetId {
   uint32_t storageType = 1;  // where the packs are; trees have 1, whatever the bucket's type is
 
   bool operator==(const PackSetId&) const = default;
+  // The same pack set, wherever its packs are.
+  bool isSameExceptStorageType(PackSetId other) const {
+    other.storageType = storageType;
+    return other == *this;
+  }
   std::string name() const { return bucketUUID + "-" + suffix; }
   bool isInVault() const { return storageType == 2; }
   std::string indexesDirectory() const { return fmt::format("/{}/packsets/{}", computerUUID, name()); }
@@ -49,7 +54,8 @@ class PackSetDB final {
   Result<uint64_t> sizeOfGlacierPackWithArchiveId(const std::string& archiveId);
 
   Result<std::set<std::string>> packSHA1s();
-  // All or nothing. An object that is in another pack, too, keeps its first place.
+  // All or nothing. An object that is in another pack, too, keeps its first place. A pack whose index has no objects,
+  // or not all, isn't known afterwards: the next job looks at it again.
   Result<> insert(const PackIndex& index);
   // For packs that are gone. As others may have objects that were entered for these, all packs count as unknown now.
   Result<> forget(const std::set<std::string>& packSHA1s);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "backupset/read/PackRecord.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/io/FDOutputStream.h"
 #include "core/io/Files.h"
@@ -52,6 +53,17 @@ void keepCorruptObject(const BlobLoc& blobLoc, ByteView object) {
     LOG_INFO("wrote {} to /tmp/Kiv/corruptObjects", blobLoc.description());
 }
 
+bool isInPackOfVersion5(const BlobLoc& blobLoc) {
+  return blobLoc.isPacked && isPackOfVersion5(*blobLoc.relativePath);
+}
+
+// `readPack` gives bytes of the file that the location names.
+Result<uint64_t> dataOffset(const BlobLoc& blobLoc,
+                            const std::function<Result<>(uint64_t offset, ByteSpan into)>& readPack) {
+  if (!isInPackOfVersion5(blobLoc)) return blobLoc.offset;
+  return dataOffsetOfPackRecord(blobLoc.offset - kPackRecordHeaderLength, blobLoc.length, readPack);
+}
+
 }  // namespace
 
 BlobLocReader::BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor)
@@ -80,14 +92,20 @@ std::invoke_result_t<Use, ByteView> BlobLocReader::read(const BlobLoc& blobLoc, 
   TRY(stored.growToAtLeast(blobLoc.length));
 
   const auto useStored = [&]() -> Value {
-    const ByteView plaintext = TRY(blobReader_.decryptAndUncompressBufferSet(
-        buffers, blobLoc.length, blobLoc.stretchEncryptionKey, blobLoc.compressionType));
+    const auto decrypt = [&](auto... name) {
+      return blobReader_.decryptAndUncompressBufferSet(buffers, blobLoc.length, blobLoc.stretchEncryptionKey,
+                                                       blobLoc.compressionType, name...);
+    };
+    const ByteView plaintext =
+        TRY(isInPackOfVersion5(blobLoc) ? decrypt(std::string_view(blobLoc.blobIdentifier)) : decrypt());
     return use(plaintext);
   };
   const auto readAndUse = [&]() -> Value {
     if (blobLoc.isPacked && !blobLoc.isLargePack && slfs_.cachesPacksLocally())
       return pack(*blobLoc.relativePath)->read(opDelegate, [&](const CachedFile::Content& content) -> Value {
-        TRY(content.readExactly(blobLoc.offset, stored.span().first(blobLoc.length)));
+        const auto readPack = [&](uint64_t at, ByteSpan into) { return content.readExactly(at, into); };
+        const uint64_t offset = TRY(dataOffset(blobLoc, readPack));
+        TRY(readPack(offset, stored.span().first(blobLoc.length)));
         return useStored();
       });
     TRY(readFromStorage(blobLoc, stored, dtd, opDelegate));
@@ -102,8 +120,13 @@ std::invoke_result_t<Use, ByteView> BlobLocReader::read(const BlobLoc& blobLoc, 
 
 Result<> BlobLocReader::readFromStorage(const BlobLoc& blobLoc, Buffer& into, DataTransferDelegate* dtd,
                                         OpDelegate* opDelegate) {
+  const uint64_t offset = TRY(dataOffset(blobLoc, [&](uint64_t at, ByteSpan part) -> Result<> {
+    const ByteRange range{at, part.size()};
+    if (TRY(slfs_.readContentsOfRange(range, *blobLoc.relativePath, part, dtd, opDelegate)) == part.size()) return {};
+    return fail(errorDomain, kTooShort, fmt::format("{} ends before {}", *blobLoc.relativePath, at + part.size()));
+  }));
   // Object stores are asked for a standalone object as a whole.
-  std::optional<ByteRange> range = ByteRange{blobLoc.offset, blobLoc.length};
+  std::optional<ByteRange> range = ByteRange{offset, blobLoc.length};
   if (!blobLoc.isPacked && blobLoc.offset == 0 && !slfs_.provider().isFolder) range.reset();
 
   const uint64_t count = TRY(slfs_.readContentsOfRange(range, *blobLoc.relativePath, into.span(), dtd, opDelegate));

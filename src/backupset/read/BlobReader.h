@@ -16,6 +16,11 @@ class BlobReader final {
   // until that is used again.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  bool stretchEncryptionKey, int32_t compressionType) const;
+  // The same for an object of version 5. There may be several copies, compressed in different ways, of which any may be
+  // at hand: its name, a digest of the plaintext, tells what this one is. The type is the likeliest one.
+  Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
+                                                 bool stretchEncryptionKey, int32_t compressionType,
+                                                 std::string_view name) const;
 
  private:
   const Decryptor* decryptor_;

@@ -8,7 +8,9 @@
 #include <filesystem>
 
 #include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/PackRecord.h"
 #include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
@@ -21,6 +23,15 @@ constexpr std::string_view kErrorDomain = "CachedFileErrorDomain";
 
 std::string backupsCacheDir() {
   return KivAgentConstants::shared().applicationSupportDir + "/cache.noindex/backups";
+}
+
+// In two levels, as earlier releases do it.
+std::string pathOfVersion5Pack(int64_t storageLocationDbId, const std::string& relativePath) {
+  const std::string name = lastPathComponent(relativePath);
+  return fmt::format("{}/cache.noindex/storageLocations/{}/kiv5/packsets/{}/{}/{}",
+                     KivAgentConstants::shared().applicationSupportDir, storageLocationDbId,
+                     lastPathComponent(stringByDeletingLastPathComponent(relativePath)), name.substr(0, 2),
+                     name.substr(2));
 }
 
 // The clean-up goes by access times, which many systems don't keep. Once a day is enough for it.
@@ -37,6 +48,10 @@ CachedFile::CachedFile(const StorageLocationFS& slfs, const std::string& backupS
     : slfs_(slfs), relativePath_(std::move(relativePath)), didFetch_(std::move(didFetch)) {
   const std::string inCache = fmt::format("{}/files{}", backupSetUUID, relativePath_);
   if (!StorageLocationFS::checkRelativePath(inCache)) return;  // the storage location refuses it, too
+  if (isPackOfVersion5(relativePath_)) {
+    copyPath_ = pathOfVersion5Pack(slfs.storageLocationId(), relativePath_);
+    return;
+  }
   copyPath_ = fmt::format("{}/{}", backupsCacheDirForStorageLocationDbId(slfs.storageLocationId()), inCache);
   earlierCopyPath_ = fmt::format("{}/{}", backupsCacheDir(), inCache);
 }

@@ -16,6 +16,7 @@ namespace kiv {
 // One file of a backup set, and the copy of it that this computer keeps:
 //
 //   {application support}/cache.noindex/backups/{storage location}/{backup set}/files{relative path}
+//                                      /storageLocations/{storage location}/kiv5/packsets/...    a pack of version 5
 //
 // The copy may go or be damaged at any time, and on a full disk there is none: the storage location has the file.
 // Any thread may use an object, and any number of objects may stand for one file. It keeps the copy open once read, and
@@ -83,7 +84,7 @@ class CachedFile final {
   const std::string relativePath_;
   const DidFetch didFetch_;
   std::string copyPath_;         // empty for a path that would lead out of the cache
-  std::string earlierCopyPath_;  // where the previous release kept it
+  std::string earlierCopyPath_;  // where the previous release kept it; perhaps empty
 
   std::mutex mutex_;  // guards content_, and is held during a download: whoever else wants the file waits for it
   std::shared_ptr<const Content> content_;

@@ -15,8 +15,7 @@ namespace kiv {
 // which take long, and little else. Gives the values that the work gives, if any, in the order of the items. Begins no
 // more when one fails, which is then the answer.
 template <class Items, class Work>
-auto inParallel(const Items& items, Work&& work) {
-  constexpr size_t kMostThreads = 8;
+auto inParallel(const Items& items, Work&& work, size_t mostThreads = 8) {
   using Value = typename std::invoke_result_t<Work&, decltype(*std::begin(items))>::value_type;
   constexpr bool givesValues = !std::is_void_v<Value>;
   Result<std::conditional_t<givesValues, std::vector<Value>, void>> result;
@@ -41,7 +40,7 @@ auto inParallel(const Items& items, Work&& work) {
   };
   {
     std::vector<std::jthread> threads;
-    for (size_t i = 0; i < std::min<size_t>(std::size(items), kMostThreads); ++i) threads.emplace_back(workOff);
+    for (size_t i = 0; i < std::min(std::size(items), mostThreads); ++i) threads.emplace_back(workOff);
   }
   return result;
 }

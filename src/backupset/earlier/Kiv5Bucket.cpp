@@ -1,0 +1,160 @@
+#include "backupset/earlier/Kiv5Bucket.h"
+
+#include <charconv>
+
+#include "backupset/earlier/Kiv5KeySet.h"
+#include "backupset/format/BackupSetPaths.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/codec/PropertyList.h"
+#include "core/crypto/Decryptor.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::string_view kEncrypted = "encrypted";  // stands before settings that are
+
+std::optional<std::string> unescapedText(const Json& plist, std::string_view key) {
+  const auto text = json::text(plist, key);
+  return text ? std::optional(xmlUnescaped(*text)) : std::nullopt;
+}
+
+uint32_t number(const Json& plist, std::string_view key) {
+  uint32_t number = 0;
+  if (const auto text = json::text(plist, key))
+    std::from_chars(text->data(), text->data() + text->size(), number);
+  else
+    number = static_cast<uint32_t>(json::integer(plist, key).value_or(0));
+  return number;
+}
+
+std::optional<Date> dateSince2001(const Json& plist, std::string_view key) {
+  constexpr double kBeginOf2001 = 978'307'200;
+  const auto seconds = json::number(plist, key);
+  return seconds ? std::optional(dateFromSeconds(kBeginOf2001 + *seconds)) : std::nullopt;
+}
+
+std::string escapedForExpression(std::string_view text) {
+  std::string escaped;
+  for (const char c : text) {
+    if (std::string_view("\\^$.*|+?{}()[]").contains(c)) escaped += '\\';
+    escaped += c;
+  }
+  return escaped;
+}
+
+// A condition is about names, or an expression for whole paths.
+Kiv5BucketExclude exclude(const Json& condition, std::string_view localPath) {
+  const std::string text = unescapedText(condition, "MatchText").value_or("");
+  const std::string path = escapedForExpression(localPath), name = escapedForExpression(text);
+  std::optional<std::string> expression;
+  uint32_t type = Kiv5BucketExclude::kNone;
+  switch (number(condition, "MatchTypeId")) {
+    case 2:
+      type = Kiv5BucketExclude::kContains;
+      expression = fmt::format("^{}.*/[^/]*{}[^/]*$", path, name);
+      break;
+    case 4:
+      type = Kiv5BucketExclude::kEquals;
+      expression = fmt::format("^{}.*/{}$", path, name);
+      break;
+    case 6:
+      type = Kiv5BucketExclude::kBeginsWith;
+      expression = fmt::format("^{}.*/{}[^/]*$", path, name);
+      break;
+    case 7:
+      type = Kiv5BucketExclude::kEndsWith;
+      expression = fmt::format("^{}/.*{}$", path, name);
+      break;
+  }
+  if (number(condition, "ObjectTypeId") == 2) return {Kiv5BucketExclude::kRegularExpression, std::move(expression)};
+  return {type, text};
+}
+
+std::vector<Kiv5BucketExclude> excludes(const Json& plist, std::string_view localPath) {
+  std::vector<Kiv5BucketExclude> result;
+  const Json* const all = json::object(plist, "Excludes");
+  if (!all) return result;
+  if (const Json* conditions = json::array(*all, "Conditions")) {
+    for (const Json& condition : *conditions) result.push_back(exclude(condition, localPath));
+  } else if (const Json* older = json::array(*all, "excludes")) {
+    for (const Json& each : *older) result.push_back({number(each, "type"), unescapedText(each, "text")});
+  }
+  return result;
+}
+
+// In encryption version 1, settings are encrypted with a salt of their own.
+Result<Bytes> decryptSettings(ByteView settings, const KeySet& keySet) {
+  const auto ownKeySet = std::make_shared<const KeySet>(
+      keySet.encryptionVersion(), keySet.encryptionKey(), keySet.hmacKey(),
+      keySet.encryptionVersion() == 1 ? secretBytes(bytesOf("FenlorQD")) : keySet.blobIdSalt(), SecretBytes());
+  const auto decryptor = TRY(Decryptor::create(ownKeySet));
+  auto decrypted = decryptor->decrypt(settings, true);
+  if (!decrypted) return fail(kiv5ObjectError(decrypted.error()));
+  return decrypted;
+}
+
+std::string bucketsDirectory(const std::string& computerUUID) {
+  return fmt::format("/{}/buckets", computerUUID);
+}
+
+}  // namespace
+
+Result<Kiv5Bucket> Kiv5Bucket::read(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                    const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate) {
+  // Files on this computer are named after it.
+  if (!BackupSetPaths::isBackupSetUUID(bucketUUID))
+    return fail(errorDomain, -1, fmt::format("not the UUID of a bucket: {:?}", bucketUUID));
+  const std::string path = fmt::format("{}/{}", bucketsDirectory(computerUUID), bucketUUID);
+  Bytes settings = TRY(slfs.contentsOfFileAtRelativePath(path, nullptr, opDelegate));
+  if (textOf(settings).starts_with(kEncrypted))
+    settings = TRY(decryptSettings(ByteView(settings).subspan(kEncrypted.size()), keySet));
+  auto parsed = PropertyList::parse(settings);
+  if (!parsed || !parsed->is_object())
+    return fail(errorDomain, kUnreadable,
+                fmt::format("Error reading Kiv 5 XML data from {}:{}: {}", slfs.description(), path,
+                            parsed ? "not a dictionary" : parsed.error().description()));
+
+  const Json& plist = *parsed;
+  Kiv5Bucket bucket{.computerUUID = computerUUID, .bucketUUID = bucketUUID};
+  bucket.bucketName = unescapedText(plist, "BucketName");
+  bucket.localPath = unescapedText(plist, "LocalPath");
+  bucket.localMountPoint = unescapedText(plist, "LocalMountPoint");
+  bucket.vaultName = unescapedText(plist, "VaultName");
+  bucket.storageType = number(plist, "StorageType");
+  bucket.skipDuringBackup = json::truth(plist, "SkipDuringBackup").value_or(false);
+  bucket.skipIfNotMounted = json::truth(plist, "SkipIfNotMounted").value_or(false);
+  bucket.excludeItemsWithTimeMachineExcludeMetadataFlag =
+      json::truth(plist, "ExcludeItemsWithTimeMachineExcludeMetadataFlag").value_or(false);
+  if (const Json* paths = json::array(plist, "IgnoredRelativePaths"))
+    for (const Json& each : *paths)
+      if (const auto text = each.get_ptr<const std::string*>())
+        bucket.ignoredRelativePaths.push_back(xmlUnescaped(*text));
+  bucket.bucketExcludes = excludes(plist, bucket.localPath.value_or(""));
+  bucket.vaultCreatedDate = dateSince2001(plist, "VaultCreatedTime");
+  bucket.plistDeletedDate = dateSince2001(plist, "PlistDeletedTime");
+  bucket.jsonRepresentation = *std::move(parsed);
+  return bucket;
+}
+
+Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                                    const KeySet& keySet, OpDelegate* opDelegate) {
+  const std::string directory = bucketsDirectory(computerUUID);
+  std::vector<Kiv5Bucket> buckets;
+  for (const auto& [name, item] : TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate))) {
+    if (!BackupSetPaths::isBackupSetUUID(name)) {
+      LOG_WARN("ignoring {}/{}", directory, name);
+      continue;
+    }
+    auto bucket = read(slfs, computerUUID, name, keySet, opDelegate);
+    if (bucket)
+      buckets.push_back(*std::move(bucket));
+    else if (bucket.error().code() == kUnreadable || bucket.error().isNotFound())
+      LOG_WARN("{}", bucket.error());
+    else
+      return fail(bucket.error());
+  }
+  return buckets;
+}
+
+}  // namespace kiv

@@ -1,0 +1,96 @@
+#include "backupset/earlier/Kiv5KeySet.h"
+
+#include "backupset/format/BackupSetPaths.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/AES.h"
+#include "core/crypto/CryptoKey.h"
+#include "core/crypto/Decryptor.h"
+#include "core/crypto/HMAC.h"
+#include "core/crypto/KeyDerivation.h"
+
+// A dat file:
+//
+//     0  12  "ENCRYPTIONV2", whatever the version is
+//    12   8  salt of the key that locks it
+//    20  32  HMAC-SHA256 of everything behind it
+//    52  16  IV
+//    68      AES-256-CBC: encryption key, HMAC key and, since version 3, a salt for the names of objects, 32 bytes
+//    each;
+//            of version 1 the master key, a text
+namespace kiv {
+namespace {
+
+constexpr std::string_view kDatFileErrorDomain = "EncryptionDatFileErrorDomain", kHeader = "ENCRYPTIONV2";
+constexpr size_t kSaltAt = 12, kHMACAt = 20, kIVAt = 52, kCiphertextAt = 68;
+
+Result<SecretBytes> unlock(ByteView file, std::string_view password) {
+  if (file.size() <= kCiphertextAt) return fail(kDatFileErrorDomain, -1, "not enough bytes in dat file");
+  if (!textOf(file).starts_with(kHeader)) return fail(kDatFileErrorDomain, -1, "invalid header");
+  const SecretBytes derived = pbkdf2(Digest::Kind::sha1, password, file.subspan(kSaltAt, 8), 200'000, 64);
+  const ByteView key = derived;
+  if (!equalInConstantTime(hmacSHA256(key.subspan(32), {file.subspan(kIVAt)}), file.subspan(kHMACAt, 32)))
+    return fail(kDatFileErrorDomain, KeySet::kWrongPassword, "HMACSHA256 of encryption dat file does not match");
+  SecretBytes plaintext(file.size() - kCiphertextAt);
+  const auto length = aesDecrypt(key.first(32), file.subspan(kIVAt, kAESBlock), file.subspan(kCiphertextAt), plaintext);
+  if (!length) return fail(kDatFileErrorDomain, -1, "decrypt failed");
+  plaintext.resize(*length);
+  return plaintext;
+}
+
+}  // namespace
+
+Result<KeySet> kiv5KeySetWithPassword(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                      std::string_view encryptionPassword, OpDelegate* opDelegate) {
+  const auto read = [&](std::string_view name) {
+    return slfs.contentsOfFileAtRelativePath(fmt::format("/{}/{}", computerUUID, name), nullptr, opDelegate);
+  };
+  int32_t version = 3;
+  auto file = read("encryptionv3.dat");
+  while (!file && file.error().isNotFound() && --version > 0) file = read(fmt::format("encryptionv{}.dat", version));
+  if (!file && !file.error().isNotFound()) return fail(file.error());
+  const SecretBytes keys = file ? TRY(unlock(*file, encryptionPassword)) : secretBytes(bytesOf(encryptionPassword));
+
+  if (version <= 1) {
+    const Bytes salt = TRY(read("salt"));
+    return KeySet(1, keys, {}, secretBytes(salt), {});
+  }
+  const size_t expected = 32 * static_cast<size_t>(version);
+  if (keys.size() != expected)
+    return fail(kDatFileErrorDomain, -1,
+                fmt::format("unexpected master keys length {} (expected {})", keys.size(), expected));
+  const auto begin = keys.begin();
+  return KeySet(version, {begin, begin + 32}, {begin + 32, begin + 64},
+                version == 3 ? SecretBytes(begin + 64, keys.end()) : secretBytes(bytesOf(computerUUID)), {});
+}
+
+Result<KeySet> openKiv5KeySet(const StorageLocationFS& slfs, const std::string& computerUUID,
+                              std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
+                              const std::optional<std::string>& givenPassword) {
+  if (!BackupSetPaths::isBackupSetUUID(computerUUID))
+    return fail(kDatFileErrorDomain, -1, fmt::format("not the UUID of a computer: {:?}", computerUUID));
+  auto keySet = openPlanKeySet(slfs, computerUUID, planDbId, secrets, opDelegate, givenPassword);
+  if (keySet || !keySet.error().isNotFound()) return keySet;
+  // Nothing has taken the set over yet.
+  if (givenPassword) return kiv5KeySetWithPassword(slfs, computerUUID, *givenPassword, opDelegate);
+  std::string stored;
+  if (planDbId) {
+    auto password = secrets.load(Secret::encryptionPasswordForBackupPlanDbId(*planDbId));
+    if (!password && !password.error().isNotFound()) return fail(password.error());
+    stored = std::move(password).value_or("");
+  }
+  return kiv5KeySetWithPassword(slfs, computerUUID, stored, opDelegate);
+}
+
+Error kiv5ObjectError(const Error& error) {
+  static constexpr std::string_view kErrorDomain = "Kiv5ObjectEncryptorErrorDomain";
+  if (error.domain() == Decryptor::errorDomain)
+    return error.code() == Decryptor::kDamaged
+               ? Error(kErrorDomain, KeySet::kWrongPassword, "HMACSHA256 of object does not match")
+               : Error(kErrorDomain, error.code(), error.description());
+  for (const std::string_view domain : {"LZ4ErrorDomain", "GunzipErrorDomain"})
+    if (error.domain() == domain)
+      return Error("Kiv5RepoErrorDomain", -47, fmt::format("unable to uncompress data: {}", error.description()));
+  return error;
+}
+
+}  // namespace kiv
