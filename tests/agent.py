@@ -14,6 +14,7 @@ import time
 import unittest
 import uuid
 
+import earliersets
 from agentapi import SHARED_SECRET, Agent, AgentError
 from backupset import BackupSet
 
@@ -306,6 +307,39 @@ class Tests(AgentTest):
         self.end()
         self.start()
         self.assertEqual(len(self.activities(plan)), 4)
+
+    def test_version_5_backups_are_shown(self):
+        self.make_files()
+        made = earliersets.call("kiv5", self.store, self.source, "--password", "secret", "--backups", 5)
+        (bucket,) = made["buckets"]
+        names = [commit["sha1"] for commit in bucket["commits"]]
+        about = {"storageLocationId": self.add_location()["id"], "planUUID": made["computerUUID"]}
+        about["encryptionPassword"] = "secret"
+
+        def ask(request, **parameters):
+            return self.agent.post(f"/api/v1/{request}", **about | parameters)
+        self.assertEqual([each["LocalPath"] for each in ask("kiv5Buckets")], [str(self.source)])
+        self.assert_refused(-46, ask, "kiv5Buckets", encryptionPassword="wrong")
+        about["bucketUUID"] = bucket["bucketUUID"]
+        self.assert_refused(-46, ask, "kiv5Commits", encryptionPassword=None)
+
+        root = bucket["commits"][0]["treeBlobKey"]
+        self.assert_refused(-2, ask, "kiv5Tree", blobKey=root)
+        ask("cacheTreeIndexes")
+        wait_for(lambda: ask("treeIndexCachingStatus")["finished"], "the indexes of trees")
+        self.assert_refused(-2, ask, "treeIndexCachingStatus")
+        ask("cancelTreeIndexCaching")
+
+        listed, page = [], {"nextCommitSHA1": None}
+        while "nextCommitSHA1" in page:
+            page = ask("kiv5Commits", startCommitSHA1=page["nextCommitSHA1"], limit=2)
+            listed.append([commit["blobKey"]["sha1"] for commit in page["commits"]])
+        self.assertEqual(listed, [names[:2], names[2:4], names[4:]])
+        self.assertEqual(len(ask("kiv5Commits")["commits"]), 5)
+        tree = ask("kiv5Tree", blobKey=root)
+        self.assertEqual(set(tree["nodes"]), set(os.listdir(self.source)))
+        files = ask("kiv5Tree", blobKey=tree["nodes"]["Ordner 3"]["dataBlobKeys"][0])["nodes"]
+        self.assertEqual(files["Fünf 3.txt"]["uncompressedDataSize"], 8)
 
     def test_one_agent_per_root(self):
         environment = os.environ | {"KIV_ROOT": str(self.directory / "root")}

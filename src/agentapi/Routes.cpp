@@ -182,7 +182,7 @@ std::vector<RouteInfo> makeRoutes() {
       {Route::kiv5Buckets, "POST", "/api/v1/kiv5Buckets", {storageLocationId, {"planUUID"}, encryptionPassword}, json},
       {Route::kiv5Commits, "POST", "/api/v1/kiv5Commits",
        {storageLocationId, {"planUUID"}, {"bucketUUID"}, {"startCommitSHA1", text, optional},
-        {"limit", integer}, encryptionPassword}, json},
+        {"limit", integer, optional}, encryptionPassword}, json},
       {Route::kiv5Tree, "POST", "/api/v1/kiv5Tree",
        {storageLocationId, {"planUUID"}, {"bucketUUID"}, {"blobKey", object}, encryptionPassword}, json},
       {Route::startCachingTreeIndexes, "POST", "/api/v1/cacheTreeIndexes",

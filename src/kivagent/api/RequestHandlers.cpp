@@ -1,7 +1,6 @@
 #include "kivagent/api/RequestHandlers.h"
 
 #include "kivagent/api/Replies.h"
-#include "kivagent/server/VumsuiteImporter.h"
 
 namespace kiv {
 
@@ -22,10 +21,8 @@ Result<Json> RequestHandlers::carryOut(Route route, const Json& parameters) {
       return carryOutLocations(route, parameters);
     case Route::backupSummaries... Route::cancelSearch:
       return carryOutBackupSets(route, parameters);
-    case Route::convertVumsuite:
-      return reply(convertVumsuite(server_));
-    case Route::addKiv5Buckets... Route::loadKiv5Settings:
-      return unavailable("Backup data of earlier formats is");
+    case Route::addKiv5Buckets... Route::convertVumsuite:
+      return carryOutEarlier(route, parameters);
     case Route::volumes... Route::removeNetworkVolume:
       return carryOutFolders(route, parameters);
     case Route::emailVerificationRequired... Route::verifyAccountPassword:

@@ -24,6 +24,7 @@ class RequestHandlers final : public APIHost {
   Result<Json> carryOutPlans(Route route, const Json& parameters);
   Result<Json> carryOutLocations(Route route, const Json& parameters);
   Result<Json> carryOutBackupSets(Route route, const Json& parameters);
+  Result<Json> carryOutEarlier(Route route, const Json& parameters);  // versions, and the other product
   Result<Json> carryOutFolders(Route route, const Json& parameters);
 
   KivServer& server_;

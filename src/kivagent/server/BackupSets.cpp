@@ -14,7 +14,6 @@
 #include "core/base/ZoLog.h"
 
 namespace kiv {
-namespace {
 
 Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storageLocationDbId,
                                               const std::string& backupSetUUID) {
@@ -23,8 +22,6 @@ Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storage
     if (plan.planUUID == backupSetUUID && plan.storageLocationDbId == storageLocationDbId) return plan.planDbId;
   return std::nullopt;
 }
-
-}  // namespace
 
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword) {

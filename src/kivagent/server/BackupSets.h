@@ -7,6 +7,10 @@
 // What clients do with the backup sets of a storage location. Any thread but the main queue.
 namespace kiv {
 
+// Of the active plan that writes a set, if there is one.
+Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storageLocationDbId,
+                                              const std::string& backupSetUUID);
+
 // A backup set opened to read: its location and its keys, if it has any.
 struct OpenedBackupSet : OpenedLocation {
   std::optional<int64_t> planDbId;       // of the active plan that writes it

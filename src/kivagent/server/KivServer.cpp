@@ -66,6 +66,8 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
       cloud{.clock = cloudClock, .settings = ServiceSettings::read(constants.applicationSupportDir)},
       storage{registry, secrets, locations, &networkVolumes},
       fileChanges(fileSystemEvents(), constants.applicationSupportDir),
+      kiv5Indexes(storage, opDelegate_),
+      kiv5Backups(*this),
       search(*this),
       agent(*this) {
   registerFolderLocations(registry, volumes);

@@ -5,6 +5,7 @@
 #include <stop_token>
 #include <vector>
 
+#include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/MainQueue.h"
 #include "kivagent/activity/BackupSetLocks.h"
@@ -15,6 +16,7 @@
 #include "kivagent/server/Agent.h"
 #include "kivagent/server/AgentSettings.h"
 #include "kivagent/server/IndexFigures.h"
+#include "kivagent/server/Kiv5Backups.h"
 #include "kivagent/server/Search.h"
 #include "kivagent/store/ActivityTable.h"
 #include "kivagent/store/BackupPlanTable.h"
@@ -119,6 +121,8 @@ class KivServer final : public NoBackupsAlerterHost,
   BackupSetLocks locks;
   RecordsInUse recordsInUse;
   IndexFigures indexFigures;
+  Kiv5CacheJobManager kiv5Indexes;
+  Kiv5Backups kiv5Backups;
   Search search;
   Agent agent;
   std::optional<CacheCleanupJob> cacheCleanup;  // since finishInit()
