@@ -2,7 +2,7 @@
 
 build_packages=(g++ cmake ninja-build ccache pkg-config ca-certificates python3
   libssl-dev libsqlite3-dev liblz4-dev zlib1g-dev libcurl4-openssl-dev libboost1.81-dev nlohmann-json3-dev
-  libfmt-dev libacl1-dev libblkid-dev libicu-dev libpcre2-dev libssh2-1-dev libgtest-dev libgmock-dev libbenchmark-dev)
+  libfmt-dev libacl1-dev libblkid-dev libicu-dev libpcre2-dev libssh2-1-dev libpugixml-dev libgtest-dev libgmock-dev libbenchmark-dev)
 
 install_missing() {
   local package missing=() root=()

@@ -31,6 +31,8 @@ class ItemFSPlace {
   virtual bool storesEmptyFiles() const { return true; }
   // Breaks the line at the end of the next write, which the provider repeats. False where that can't be done.
   virtual bool disturbNextWrite() { return false; }
+  // A fault of some servers: while an object is replaced, readers may not find it.
+  virtual bool losesReplacedObjects() const { return false; }
 };
 
 class ItemFSContract : public testing::TestWithParam<std::function<std::unique_ptr<ItemFSPlace>()>> {
@@ -226,7 +228,8 @@ TEST_P(ItemFSContract, ServesManyThreads) {
           if (!create(own, path) || contents(path) != own) failures++;
           if (!create(own, "shared")) failures++;
           const auto seen = contents("shared");
-          if (!seen || !isWhole(*seen)) failures++;
+          const bool isLost = !seen && seen.error().isNotFound() && place_->losesReplacedObjects();
+          if (!isLost && (!seen || !isWhole(*seen))) failures++;
         }
       });
     }

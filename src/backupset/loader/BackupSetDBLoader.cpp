@@ -31,12 +31,6 @@ std::optional<std::string> uuidBelowGlacier(const std::string& backupPlanUUID) {
   return backupPlanUUID.substr(0, backupPlanUUID.size() - kEnding.size());
 }
 
-// The same request will be refused again, though elsewhere such a reply counts as transient.
-bool isRefusalByS3(const Error& error) {
-  const auto status = error.integer("HTTPStatusCode").value_or(0);
-  return error.domain() == "S3ServiceErrorDomain" && status >= 400 && status < 500 && status != 408 && status != 429;
-}
-
 }  // namespace
 
 BackupSetDBLoader::BackupSetDBLoader(const StorageLocationFS& slfs, const std::string& backupPlanUUID,
@@ -377,7 +371,7 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
 // could no longer be cleaned up.
 Result<> BackupSetDBLoader::blameBackupRecord(const Error& error) {
   if (error.code() == kStopRequested || error.domain() == kSQLiteErrorDomain ||
-      (error.isTransientError() && !isRefusalByS3(error)))
+      (error.isTransientError() && !error.isRefusalByS3()))
     return fail(error);
   TRY(shouldContinue(opDelegate_));
   // A disk that was pulled out, a login that ended.

@@ -90,6 +90,17 @@ bool Error::isB2AuthTokenError() const {
   return code() == 401 && (b2Code == "bad_auth_token" || b2Code == "expired_auth_token");
 }
 
+bool Error::isRefusalByS3() const {
+  const auto status = integer("HTTPStatusCode").value_or(0);
+  if (domain() != "S3ServiceErrorDomain" || status == 0) return false;
+  static constexpr std::string_view kPassing[] = {"RequestTimeout",   "SlowDown",  "InternalError",
+                                                  "OperationAborted", "BadDigest", "IncompleteBody"};
+  const auto code = text("AmazonCode").value_or("");
+  if (std::ranges::find(kPassing, code) != std::end(kPassing)) return false;
+  if (code == "GlacierExpeditedRetrievalNotAvailable") return true;
+  return status != 408 && status != 429 && (status < 500 || status == 501);
+}
+
 namespace {
 
 bool isOneOf(int64_t code, std::initializer_list<int64_t> codes) {

@@ -56,6 +56,8 @@ class Error {
   bool isTransientError() const;
   bool isConnectionResetError() const;
   bool isB2AuthTokenError() const;
+  // S3 will refuse the same request again, though almost all that it says counts as transient.
+  bool isRefusalByS3() const;
   bool isSSLError() const;
 
   Json toJSON() const;
