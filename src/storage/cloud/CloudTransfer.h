@@ -31,6 +31,9 @@ class CloudTransfer final : public DataTransferDelegate {
   // The delegate's own error, when it wanted the transfer to end.
   const std::optional<Error>& refusal() const { return refusal_; }
 
+  // Some body was sent twice within one attempt: the service may have taken it twice.
+  bool hasRestarted() const { return hasRestarted_; }
+
   // The end of the whole transfer. Hands the result on.
   template <class T>
   Result<T> finish(Result<T> result) {
@@ -48,7 +51,11 @@ class CloudTransfer final : public DataTransferDelegate {
     sent_ += countSinceLastCall;
     return tell(arrived_ + std::min(length_, sent_ - std::min(sent_, head_)));
   }
-  void dataTransferDidRestart() override { begin(arrived_, head_, length_); }  // a redirect: the same body once more
+  // A redirect, or a line at rest that was found dead: the same body once more, in the same attempt.
+  void dataTransferDidRestart() override {
+    hasRestarted_ = true;
+    begin(arrived_, head_, length_);
+  }
   void dataTransferDidCompleteWithError(const Error*) override {}
 
  private:
@@ -65,6 +72,7 @@ class CloudTransfer final : public DataTransferDelegate {
   uint64_t arrived_ = 0, head_ = 0, length_ = 0;
   uint64_t sent_ = 0;  // of the present request
   uint64_t told_ = 0;  // of the object
+  bool hasRestarted_ = false;
   std::optional<Error> refusal_;
 };
 
