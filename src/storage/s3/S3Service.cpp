@@ -14,6 +14,7 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kDefaultRegion = "us-east-1";
+constexpr const char* kMinimumObjectSize = "x-amz-transition-default-minimum-object-size";
 constexpr std::string_view kStandard = "STANDARD";
 
 // "/bucket/a%20name"
@@ -142,7 +143,7 @@ Result<CloudReply> S3Service::send(CloudRequest request, OpDelegate* opDelegate,
     auto reply = call.attempt(request, transfer);
     if (reply) {
       // An attempt without an answer may have left a version of its own.
-      if (isRepeated) reply->headers.erase("x-amz-version-id");
+      if (isRepeated || transfer.hasRestarted()) reply->headers.erase("x-amz-version-id");
       return transfer.finish(std::move(reply));
     }
     const std::string location = reply.error().text("Location").value_or("");
@@ -394,6 +395,22 @@ Result<bool> S3Service::isObjectLockEnabledForBucket(const std::string& bucket, 
   const auto reply = send(request("GET", "/" + bucket, {{"object-lock", ""}}), opDelegate);
   if (!reply && reply.error().isNotFound()) return false;
   return textOf(TRY(reply).body).contains("<ObjectLockEnabled>Enabled<");
+}
+
+Result<LifecycleConfiguration> S3Service::lifecycleOfBucket(const std::string& bucket, OpDelegate* opDelegate) const {
+  const auto reply = send(request("GET", "/" + bucket, {{"lifecycle", ""}}), opDelegate);
+  if (!reply && reply.error().text("AmazonCode") == "NoSuchLifecycleConfiguration") return LifecycleConfiguration();
+  TRY(reply);
+  return LifecycleConfiguration{std::string(textOf(reply->body)), reply->header(kMinimumObjectSize)};
+}
+
+Result<> S3Service::setLifecycle(const LifecycleConfiguration& configuration, const std::string& bucket,
+                                 OpDelegate* opDelegate) const {
+  CloudRequest request =
+      this->request(configuration.document.empty() ? "DELETE" : "PUT", "/" + bucket, {{"lifecycle", ""}});
+  if (!configuration.minimumObjectSize.empty()) request.headers[kMinimumObjectSize] = configuration.minimumObjectSize;
+  TRY(sendDocument(std::move(request), configuration.document, opDelegate));
+  return {};
 }
 
 }  // namespace kiv

@@ -8,6 +8,7 @@
 #include "model/StorageLocation.h"
 #include "storage/ItemFS.h"
 #include "storage/cloud/CloudClient.h"
+#include "storage/s3/LifecycleConfiguration.h"
 #include "storage/s3/SignatureV4.h"
 
 namespace pugi {
@@ -57,6 +58,10 @@ class S3Service final {
   Result<> createBucket(const std::string& bucket, OpDelegate* opDelegate) const;
   Result<bool> isVersioningEnabledForBucket(const std::string& bucket, OpDelegate* opDelegate) const;
   Result<bool> isObjectLockEnabledForBucket(const std::string& bucket, OpDelegate* opDelegate) const;
+
+  Result<LifecycleConfiguration> lifecycleOfBucket(const std::string& bucket, OpDelegate* opDelegate) const;
+  Result<> setLifecycle(const LifecycleConfiguration& configuration, const std::string& bucket,
+                        OpDelegate* opDelegate) const;
 
   static std::string bucketOfPath(std::string_view path);  // empty if there is none
 
