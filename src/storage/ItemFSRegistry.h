@@ -71,7 +71,7 @@ class ItemFSRegistry final {
   static constexpr std::string_view kNetworkShare = "folder on a network share";
 
   void add(std::string_view providerType, ItemFSProvider::Open open, ItemFSProvider::Describe describe = {}) {
-    providers_.emplace(providerType, ItemFSProvider{std::move(open), std::move(describe)});
+    providers_.insert_or_assign(std::string(providerType), ItemFSProvider{std::move(open), std::move(describe)});
   }
   const ItemFSProvider* provider(std::string_view providerType) const;  // null when nobody registered
 

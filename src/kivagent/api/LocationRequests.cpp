@@ -3,6 +3,7 @@
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Backups.h"
 #include "kivagent/server/Locations.h"
+#include "storage/s3/S3Locations.h"
 
 namespace kiv {
 
@@ -15,17 +16,20 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
           server_.registry.provider(provider.type))
         return reply(addStorageLocation(server_, provider.type, parameters));
       [[fallthrough]];
-    case Route::s3BucketNames:
     case Route::b2Buckets:
     case Route::gcsBuckets:
     case Route::googleSharedDrives:
-    case Route::setDualStackHostname:
     case Route::accountEmailAddressForMSGraph:
     case Route::accountEmailAddressForPCloud:
     case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
     case Route::accountEmailAddressForDropbox:
       return accountEmailAddressJSON(server_, "dropbox", {{"secret", text(parameters, "accessToken")}});
+    case Route::s3BucketNames:
+      return TRY(s3BucketNames(server_.cloud, parameters));
+    case Route::setDualStackHostname:
+      return reply(setDualStackHostname(server_, integer(parameters, "storageLocationId"),
+                                        truth(parameters, "useDualStackHostname")));
     case Route::oauthCode:
       return Json::object();
     case Route::updateStorageLocationName:

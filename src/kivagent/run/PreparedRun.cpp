@@ -63,6 +63,9 @@ Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
       .allowExpensiveNetworkAccess = !prepared.plan.preventBackupOnExpensiveNetworks};
   auto slfs = TRY(StorageLocationFS::open(location, run.agent.storage, &run.control, options));
   prepared.slfs = std::make_unique<const StorageLocationFS>(std::move(slfs));
+  if (location.provider().isS3Compatible && location.s3BucketVersioningIsOn)
+    run.log.writeLine(
+        fmt::format("S3 bucket versioning: {}", *location.s3BucketVersioningIsOn ? "enabled" : "disabled"));
   return {};
 }
 

@@ -11,6 +11,7 @@
 #include "platform/Exe.h"
 #include "storage/dropbox/DropboxLocations.h"
 #include "storage/local/FolderLocations.h"
+#include "storage/s3/S3Locations.h"
 #include "storage/sftp/SFTPLocations.h"
 #include "storage/shares/ShareLocations.h"
 
@@ -74,6 +75,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerShareLocations(registry, networkVolumes);
   registerSFTPLocations(registry, sftpServers);
   registerDropboxLocations(registry, cloud);
+  registerS3Locations(registry, cloud);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)

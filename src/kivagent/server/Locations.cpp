@@ -4,6 +4,7 @@
 
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "model/S3Regions.h"
 #include "storage/listing/CacheDatabase.h"
 
 namespace kiv {
@@ -114,6 +115,16 @@ Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLoca
 Result<> renameStorageLocation(KivServer& server, int64_t storageLocationDbId, const std::string& name) {
   StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
   location.name = name;
+  TRY(server.locations.saveStorageLocation(location));
+  return {};
+}
+
+Result<> setDualStackHostname(KivServer& server, int64_t storageLocationDbId, bool useDualStackHostname) {
+  StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
+  const AWSRegion* const region = AWSRegion::regionWithHostname(location.hostname.value_or(""));
+  if (!region) return failure("Only storage locations at AWS have a dual-stack address.");
+  location.hostname = region->s3Hostname();
+  if (useDualStackHostname) location.hostname->insert(3, "dualstack.");
   TRY(server.locations.saveStorageLocation(location));
   return {};
 }

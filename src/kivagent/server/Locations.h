@@ -20,6 +20,8 @@ Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view provide
 
 Result<> deleteStorageLocation(KivServer& server, int64_t storageLocationDbId);
 Result<> renameStorageLocation(KivServer& server, int64_t storageLocationDbId, const std::string& name);
+// Whether a location at AWS is reached over IPv6 too.
+Result<> setDualStackHostname(KivServer& server, int64_t storageLocationDbId, bool useDualStackHostname);
 // {"password", "privateKeyPassphrase"}: those that are stored.
 Result<Json> storageLocationSecretsJSON(KivServer& server, int64_t storageLocationDbId);
 // {"isValid", "storageLocationError": why not}

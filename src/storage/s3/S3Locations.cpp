@@ -1,0 +1,127 @@
+#include "storage/s3/S3Locations.h"
+
+#include <charconv>
+
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "model/S3Regions.h"
+#include "storage/StorageLocationFS.h"
+#include "storage/s3/S3ItemFS.h"
+
+namespace kiv {
+namespace {
+
+S3Service serviceFor(const ItemFSRequest& request, CloudServices& services) {
+  return S3Service(request.location, request.password.value_or(""), services, request.options);
+}
+
+// --- Opening ---
+
+// Only what the service said is kept: a "no" for want of an answer would stand for ever.
+Result<bool> isVersioned(ItemFSRequest& request, const S3Service& service) {
+  StorageLocation& location = request.location;
+  const std::string bucket = S3Service::bucketOfPath(location.path.value_or(""));
+  if (location.s3BucketVersioningIsOn || bucket.empty() || location.providerType == "megas4")
+    return location.s3BucketVersioningIsOn.value_or(false);
+  LOG_INFO("checking for versioning on bucket {}", bucket);
+  const auto isOn = service.isVersioningEnabledForBucket(bucket, request.opDelegate);
+  if (!isOn) {
+    TRY(shouldContinue(request.opDelegate));
+    LOG_ERROR("error getting versioning for bucket {}: {}", bucket, isOn.error());
+    return false;
+  }
+  location.s3BucketVersioningIsOn = *isOn;
+  TRY(request.saveLocation());
+  LOG_INFO("bucket versioning for storage location {} is {}", location.dbId.value_or(0), *isOn ? "ON" : "OFF");
+  return *isOn;
+}
+
+Result<OpenedItemFS> open(ItemFSRequest& request, CloudServices& services) {
+  if (request.location.providerType == "s3") {
+    if (request.location.username.value_or("").empty())
+      return fail(StorageLocationFS::errorDomain, -1, "missing username");
+    if (request.password.value_or("").empty()) return fail(StorageLocationFS::errorDomain, -1, "missing password");
+  }
+  S3Service service = serviceFor(request, services);
+  const bool isOn = TRY(isVersioned(request, service));
+  return OpenedItemFS{.itemFS = std::make_unique<S3ItemFS>(std::move(service), isOn),
+                      .pathPrefix = request.location.path.value_or("")};
+}
+
+// --- New locations ---
+
+// "https://host:port", or without the first or last of these.
+void setAddress(StorageLocation& location, std::string_view url) {
+  location.useSSL = !url.starts_with("http://");
+  if (const size_t scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
+  url = url.substr(0, url.find('/'));
+  const size_t colon = url.find(':');
+  location.hostname = url.substr(0, colon);
+  int64_t port = 0;
+  if (colon != url.npos) std::from_chars(&url[colon] + 1, url.data() + url.size(), port);
+  if (port) location.port = port;
+}
+
+std::string hostname(std::string_view providerType, std::string_view regionName) {
+  if (providerType == "s3") return AWSRegion{{regionName}}.s3Hostname();
+  if (providerType == "wasabi") return WasabiRegion{{regionName}}.s3Hostname();
+  if (providerType == "tencent") return TencentCloudStorageRegion{{regionName}}.s3Hostname();
+  return providerType == "filebase" ? "s3.filebase.io" : "";
+}
+
+void describeAccount(StorageLocation& location, const Json& params) {
+  const auto text = [&](const char* key) { return json::text(params, key).value_or(""); };
+  location.username = text("accessKeyId");
+  location.regionName = text("regionName").empty() ? "us-east-1" : text("regionName");
+  const std::string url = text("url").empty() ? text("endpoint") : text("url");
+  setAddress(location, url.empty() ? hostname(location.providerType, *location.regionName) : url);
+}
+
+// Fails at once when the service can't be reached: somebody waits for the answer.
+Result<> describe(ItemFSRequest& request, const Json& params, CloudServices& services) {
+  StorageLocation& location = request.location;
+  if (location.dbId) {
+    location.s3BucketVersioningIsOn.reset();  // the old credentials may not have been told
+    return {};
+  }
+  describeAccount(location, params);
+  request.password = json::text(params, "secretAccessKey");
+  location.path = "/" + json::text(params, "bucketName").value_or("");
+  const std::string bucket = S3Service::bucketOfPath(*location.path);
+  if (bucket.empty()) return fail(S3Service::errorDomain, -1, "missing bucket name");
+  if (!location.name) location.name = bucket;
+
+  if (json::truth(params, "createBucket").value_or(false)) {
+    const auto created = serviceFor(request, services).createBucket(bucket, nullptr);
+    if (!created && created.error().text("AmazonCode") != "BucketAlreadyOwnedByYou") return created;
+  } else if (json::text(params, "regionName").value_or("").empty()) {
+    const bool isAWS = location.providerType == "s3";
+    const auto found = serviceFor(request, services).regionOfBucket(bucket, nullptr);
+    const auto named = found ? (isAWS ? std::optional(*found) : std::nullopt) : found.error().text(S3Service::kRegion);
+    if (named) location.regionName = named;
+    if (isAWS) location.hostname = hostname("s3", *location.regionName);
+  }
+  const auto listed = serviceFor(request, services).itemsInDirectory(*location.path, nullptr);
+  if (listed) return {};
+  if (listed.error().text("AmazonCode") != "AccessDenied") return fail(listed.error());
+  return fail(listed.error().errorWithModifiedDescription(
+      fmt::format("This access key may not list the bucket {}. Backups need that.", bucket)));
+}
+
+}  // namespace
+
+void registerS3Locations(ItemFSRegistry& registry, CloudServices& services) {
+  for (const Provider& provider : Provider::all())
+    if (provider.isS3Compatible)
+      registry.add(
+          provider.type, [&services](ItemFSRequest& request) { return open(request, services); },
+          [&services](ItemFSRequest& request, const Json& params) { return describe(request, params, services); });
+}
+
+Result<std::vector<std::string>> s3BucketNames(CloudServices& services, const Json& params) {
+  StorageLocation location{.providerType = "s3"};
+  describeAccount(location, params);
+  return S3Service(location, json::text(params, "secretAccessKey").value_or(""), services, {}).bucketNames(nullptr);
+}
+
+}  // namespace kiv

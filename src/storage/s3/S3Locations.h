@@ -1,0 +1,14 @@
+#pragma once
+
+#include "storage/ItemFSRegistry.h"
+#include "storage/cloud/CloudClient.h"
+
+namespace kiv {
+
+// Makes storage locations at S3, and at six services that speak like it, available.
+void registerS3Locations(ItemFSRegistry& registry, CloudServices& services);
+
+// For a client that lets its user choose: the buckets at "url" of "accessKeyId" and "secretAccessKey".
+Result<std::vector<std::string>> s3BucketNames(CloudServices& services, const Json& params);
+
+}  // namespace kiv

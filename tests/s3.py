@@ -1,0 +1,154 @@
+#!/usr/bin/python3
+"""Real agents and rclone at a real server that speaks S3:  s3.py PATH-OF-KivAgent DIRECTORY-OF-s3server [TEST...]"""
+import http.client
+import http.server
+import os
+import pathlib
+import random
+import signal
+import subprocess
+import sys
+import threading
+import time
+import unittest
+
+import agent
+
+SERVER = ""  # "127.0.0.1:PORT"
+SLOW_DOWN = b"<Error><Code>SlowDown</Code><Message>Reduce your request rate.</Message></Error>"
+
+
+class Proxy(http.server.ThreadingHTTPServer):
+    """Stands before the server and does what lines and servers do."""
+
+    daemon_threads = True
+
+    def __init__(self):
+        super().__init__(("127.0.0.1", 0), Handler)
+        self.lock = threading.Lock()
+        self.count = 0
+        self.delay = 0  # seconds
+        self.has_faults = False
+        threading.Thread(target=self.serve_forever, daemon=True).start()
+
+    def handle_error(self, request, client_address):
+        pass  # a killed agent leaves its connections
+
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    protocol_version = "HTTP/1.1"
+
+    def handle_one_request(self):
+        self.raw_requestline = self.rfile.readline(65537)
+        if not self.raw_requestline or not self.parse_request():
+            self.close_connection = True
+            return
+        body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
+        with self.server.lock:
+            self.server.count += 1
+            tens, rest = divmod(self.server.count, 10)
+        fault = ("refuse", "cut before", "cut after")[tens % 3] if self.server.has_faults and rest == 0 else None
+        time.sleep(self.server.delay)
+        if fault == "cut before":
+            self.close_connection = True
+            return
+        if fault == "refuse":
+            return self.answer(503, {}, SLOW_DOWN)
+        server = http.client.HTTPConnection(SERVER)
+        server.putrequest(self.command, self.path, skip_host=True, skip_accept_encoding=True)
+        for name, value in self.headers.items():
+            server.putheader(name, value)
+        server.endheaders(body)
+        reply = server.getresponse()
+        content = reply.read()
+        server.close()
+        if fault == "cut after":
+            self.close_connection = True
+            return
+        self.answer(reply.status, dict(reply.getheaders()), content)
+
+    def answer(self, status, headers, content):
+        headers = {name.lower(): value for name, value in headers.items()}
+        for name in ("transfer-encoding", "connection"):
+            headers.pop(name, None)
+        if self.command != "HEAD":
+            headers["content-length"] = str(len(content))
+        lines = [f"HTTP/1.1 {status} x"] + [f"{name}: {value}" for name, value in headers.items()]
+        self.wfile.write("\r\n".join(lines + ["", ""]).encode("latin-1") + (b"" if self.command == "HEAD" else content))
+
+
+class S3Test(agent.AgentTestCase):
+    def setUp(self):
+        self.proxy = Proxy()
+        self.addCleanup(self.proxy.server_close)
+        self.addCleanup(self.proxy.shutdown)
+        self.address = f"http://127.0.0.1:{self.proxy.server_address[1]}"
+        self.bucket = f"agent-{random.randrange(10 ** 12)}"
+        super().setUp()
+
+    def add_location(self, folder=""):
+        return self.agent.post("/api/v1/addS3CompatibleStorageLocation", url=self.address, accessKeyId="test",
+                               secretAccessKey="testsecret", bucketName=self.bucket + folder, createBucket=True)
+
+    def make_large_files(self, seed):
+        self.make_files()
+        for number in range(10):
+            (self.source / f"large {seed} {number}").write_bytes(random.Random(f"{seed} {number}").randbytes(3_000_000))
+
+    def assert_restores(self, plan, name):
+        self.restore(plan, self.directory / name, password="secret")
+        self.assert_same_tree(self.source, self.directory / name)
+
+    def fetch(self, folder=""):
+        """As another client does."""
+        environment = {name: value for name, value in os.environ.items() if name != "AWS_CA_BUNDLE"}
+        remote = (f":s3,provider=Ceph,access_key_id=test,secret_access_key=testsecret,endpoint='http://{SERVER}':"
+                  f"{self.bucket}{folder}")
+        environment["RCLONE_CONFIG"] = str(self.directory / "rclone.conf")
+        done = subprocess.run(["rclone", "copy", remote, self.store], env=environment, capture_output=True, text=True)
+        self.assertEqual(done.returncode, 0, done.stderr)
+
+    def test_backups_through_all_that_goes_wrong(self):
+        self.agent.put("/api/v1/logLevel", logLevel=5)
+        self.make_large_files(1)
+        plan = self.add_plan("secret")
+        self.proxy.delay = 0.3
+        before = self.proxy.count
+        self.start_backup(plan)
+        agent.wait_for(lambda: self.proxy.count > before + 20, "some uploads")
+        self.assertNotIn("finishedTime", self.activities(plan)[0], "too fast to be interrupted")
+        self.end(signal.SIGKILL)
+        self.proxy.delay = 0
+        self.start()
+        self.wait_for_backup(plan, 2)
+        self.assert_restores(plan, "restored")
+
+        self.proxy.has_faults = True
+        self.make_large_files(2)
+        self.back_up(plan)
+        self.assert_restores(plan, "restored again")
+        logs = "".join(path.read_text(errors="replace") for path in (self.directory / "root").rglob("*.log"))
+        self.assertIn("DEBUG", logs)
+        for secret in ("testsecret", "AWS4-HMAC"):
+            self.assertNotIn(secret, logs)
+
+        self.fetch()
+        self.assert_stored(plan, password="secret")
+
+    def test_folder_in_a_bucket(self):
+        self.make_files()
+        plan = self.add_plan("secret", location=self.add_location("/a folder"))
+        self.back_up(plan)
+        self.assert_restores(plan, "restored")
+        self.fetch("/a folder")
+        self.assert_stored(plan, password="secret")
+
+
+if __name__ == "__main__":
+    agent.PROGRAM = sys.argv.pop(1)
+    address = pathlib.Path(sys.argv.pop(1)) / "url"
+    if not address.exists():
+        print("there is no server")
+        sys.exit(77)
+    SERVER = address.read_text().strip().removeprefix("http://")
+    unittest.main()
