@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Real agents and rclone at a real server that speaks S3:  s3.py PATH-OF-KivAgent DIRECTORY-OF-s3server [TEST...]"""
+import datetime
 import http.client
 import http.server
 import os
@@ -11,6 +12,8 @@ import sys
 import threading
 import time
 import unittest
+
+import boto3
 
 import agent
 
@@ -142,6 +145,104 @@ class S3Test(agent.AgentTestCase):
         self.assert_restores(plan, "restored")
         self.fetch("/a folder")
         self.assert_stored(plan, password="secret")
+
+    # --- At AWS, as far as the agent can tell ---
+
+    def move_aws_here(self):
+        self.end()
+        os.environ["KIV_CLOUD_URL"] = self.address
+        self.addCleanup(os.environ.pop, "KIV_CLOUD_URL")
+        self.start()
+        os.environ.pop("AWS_CA_BUNDLE", None)
+        self.owner = boto3.client("s3", endpoint_url=f"http://{SERVER}", aws_access_key_id="test",
+                                  aws_secret_access_key="testsecret", region_name="us-east-1")
+        self.addCleanup(self.owner.close)
+
+    def add_location_at(self, service, **parameters):
+        return self.agent.post(f"/api/v1/add{service}StorageLocation", accessKeyId="test", secretAccessKey="testsecret",
+                               **{"bucketName": self.bucket, "createBucket": False} | parameters)
+
+    def keys(self):
+        return [each["Key"] for each in self.owner.list_objects_v2(Bucket=self.bucket).get("Contents", [])]
+
+    def test_adding(self):
+        self.move_aws_here()
+        self.owner.create_bucket(Bucket=self.bucket)
+        self.owner.create_bucket(Bucket=self.bucket + "-locked", ObjectLockEnabledForBucket=True)
+        for service, parameters, hostname, region in (
+                ("S3", {"regionName": "eu-west-3"}, "s3.eu-west-3.amazonaws.com", "eu-west-3"),
+                ("Wasabi", {"url": "", "regionName": "eu-south-1"}, "s3.eu-south-1.wasabisys.com", "eu-south-1"),
+                ("Tencent", {"url": "https://x.example", "regionName": "ap-tokyo"}, "x.example", "ap-tokyo"),
+                ("Filebase", {}, "s3.filebase.io", "us-east-1"),
+                ("MegaS4", {"endpoint": "s3.eu-central-1.s4.mega.io"}, "s3.eu-central-1.s4.mega.io", "us-east-1"),
+                ("Storj", {"endpoint": "https://gateway.storjshare.io"}, "gateway.storjshare.io", "us-east-1"),
+                ("S3Compatible", {"url": "http://box.example:9000"}, "box.example", "us-east-1")):
+            with self.subTest(service):
+                location = self.add_location_at(service, **parameters)
+                self.assertEqual((location["hostname"], location["regionName"]), (hostname, region))
+                self.assertEqual((location["path"], location["name"]), ("/" + self.bucket, self.bucket))
+        self.assertEqual((location["port"], location["useSSL"]), (9000, False))
+
+        def is_lock_enabled(location):
+            return self.agent.post("/api/v1/storageLocations/isObjectLockEnabled", storageLocationId=location["id"])
+        self.assertEqual(is_lock_enabled(location), {"objectLockEnabled": False})
+        aws = self.add_location_at("S3", bucketName=self.bucket + "-locked", regionName="eu-west-3")
+        self.assertEqual(is_lock_enabled(aws), {"objectLockEnabled": True})
+        for dual, hostname in ((True, "s3.dualstack."), (True, "s3.dualstack."), (False, "s3.")):
+            self.agent.post("/api/v1/storageLocations/setDualStackHostname", storageLocationId=aws["id"],
+                            useDualStackHostname=dual)
+            locations = {each["id"]: each for each in self.agent.get("/api/v1/storageLocations/all")}
+            self.assertEqual(locations[aws["id"]]["hostname"], f"{hostname}{aws['regionName']}.amazonaws.com")
+        self.assertIn(self.bucket, self.agent.post("/api/v1/s3BucketNames", url="https://x.example", accessKeyId="test",
+                                                   secretAccessKey="testsecret", regionName="us-east-1"))
+
+        for wrong in ({"bucketName": "missing-" + self.bucket}, {"secretAccessKey": "wrong"}, {"bucketName": ""}):
+            with self.assertRaises(agent.AgentError):
+                self.agent.post("/api/v1/addS3StorageLocation", **{
+                    "accessKeyId": "test", "secretAccessKey": "testsecret", "bucketName": self.bucket,
+                    "createBucket": False} | wrong)
+        self.assertEqual(len(self.agent.get("/api/v1/storageLocations/all")), len(locations))
+
+    def test_versions(self):
+        self.move_aws_here()
+        self.owner.create_bucket(Bucket=self.bucket)
+        self.owner.put_bucket_versioning(Bucket=self.bucket, VersioningConfiguration={"Status": "Enabled"})
+        self.make_files()
+        plan = self.add_plan("secret", location=self.add_location_at("S3"))
+        log = self.agent.exchange("GET", f"/api/v1/activities/log/{self.back_up(plan)['uuid']}").decode()
+        self.assertIn("S3 bucket versioning: enabled", log)
+
+        keys = self.keys()
+        for key in keys + keys[::2]:
+            self.owner.delete_object(Bucket=self.bucket, Key=key)
+        activity = self.agent.post("/api/v1/other_backups/recover", storageLocationId=plan["storageLocationId"],
+                                   backupSetUUID=plan["planUUID"])
+        self.assertEqual(self.wait_for_end(activity["uuid"])["errorCount"], 0)
+        self.assertEqual(self.keys(), keys)
+        self.assert_restores(plan, "restored")
+
+        self.agent.delete(f"/api/v1/backups/{plan['id']}")
+        self.agent.delete(f"/api/v1/other_backups/{plan['storageLocationId']}/{plan['planUUID']}")
+        agent.wait_for(lambda: not self.keys(), "the end of the backup set")
+
+    def test_object_lock(self):
+        self.move_aws_here()
+        self.owner.create_bucket(Bucket=self.bucket, ObjectLockEnabledForBucket=True)
+        self.make_files()
+        plan = self.add_plan("secret", location=self.add_location_at("S3"), objectLockDays=2, objectLockUpdateIntervalDays=1)
+        self.back_up(plan)
+        (self.source / "more").write_text("more")
+        plan = self.agent.put("/api/v1/backups", **plan | {"objectLockDays": 20})
+        self.back_up(plan)
+        soon = datetime.datetime.now(datetime.timezone.utc) + datetime.timedelta(days=20)
+        records = [key for key in self.keys() if key.endswith(".backuprecord")]
+        for key in self.keys():
+            if "/keyset_history/" not in key and key != records[0]:  # which is needed no longer than its own lock
+                retention = self.owner.get_object_retention(Bucket=self.bucket, Key=key)["Retention"]
+                self.assertGreater(retention["RetainUntilDate"], soon, key)
+        self.agent.post("/api/v1/backups/thinBackupRecords", backupPlanId=plan["id"], days=2)  # all but the newest
+        self.wait_for_backup(plan, 3)
+        self.assertEqual([key for key in self.keys() if key.endswith(".backuprecord")], records)
 
 
 if __name__ == "__main__":
