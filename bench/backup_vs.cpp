@@ -1,6 +1,7 @@
 // The same folders backed up by restic and by a run of ours, in turn: a first backup, a second one that finds nothing
 // changed, and a restore, whose files are compared with the folders. Takes the folders as arguments; both repositories
-// and both restores lie in TEST_TMPDIR (or /tmp) meanwhile.
+// and both restores lie in TEST_TMPDIR (or /tmp) meanwhile. With the URL of a server that speaks S3 before the folders,
+// both repositories go there, into a new bucket each; AWS_ACCESS_KEY_ID and AWS_SECRET_ACCESS_KEY say with which key.
 
 #include <fmt/format.h>
 #include <spawn.h>
@@ -14,6 +15,8 @@
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/PlanKeySet.h"
 #include "kivagent/restore/RestoreJob.h"
+#include "storage/s3/S3Locations.h"
+#include "storage/s3/S3Service.h"
 
 namespace kiv {
 namespace {
@@ -119,8 +122,34 @@ void print(const char* title, const Cost& theirs, const Cost& ours) {
   std::fflush(stdout);  // deleting the files at the end may take longer than all the rest
 }
 
-void compare(const std::vector<std::string>& folders) {
+// The repository of restic there.
+std::string moveToS3(TestRuns& runs, const std::string& url, CloudServices& services) {
+  const auto variable = [](const char* name) { return stringWithEnvironmentValue(name).value_or(""); };
+  const std::string bucket = fmt::format("backup-vs-{}", wholeSecondsSince1970(now()));
+  StorageLocation& location = runs.storageLocation;
+  registerS3Locations(runs.registry, services);
+  const StorageServices storage = runs.storage();
+  const StorageLocationOptions options;
+  StorageLocation added{.providerType = "s3compatible"};
+  ItemFSRequest request{added, storage, options, nullptr};
+  const auto described = storage.registry.provider(added.providerType)
+                             ->describe(request, {{"url", url},
+                                                  {"accessKeyId", variable("AWS_ACCESS_KEY_ID")},
+                                                  {"secretAccessKey", variable("AWS_SECRET_ACCESS_KEY")},
+                                                  {"bucketName", bucket},
+                                                  {"createBucket", true}});
+  if (!described) quit(described.error().description());
+  added.dbId = location.dbId;
+  added.hasPassword = true;
+  location = added;
+  storage.secrets.save(Secret::passwordForStorageLocationDbId(*location.dbId), *request.password).value();
+  return fmt::format("s3:{}/{}-restic", url, bucket);
+}
+
+void compare(const std::string& url, const std::vector<std::string>& folders) {
   TestRuns runs(kPassword);
+  CloudClock clock;
+  CloudServices services{clock, {}};
   runs.plan.threadCount = std::thread::hardware_concurrency();
   runs.plan.backupFolderPlansByUUID.clear();
   for (size_t i = 0; i < folders.size(); ++i) {
@@ -130,7 +159,8 @@ void compare(const std::vector<std::string>& folders) {
   }
 
   const std::string directory = runs.source();  // not backed up
-  ::setenv("RESTIC_REPOSITORY", (directory + "/repository").c_str(), 1);
+  const std::string repository = url.empty() ? directory + "/repository" : moveToS3(runs, url, services);
+  ::setenv("RESTIC_REPOSITORY", repository.c_str(), 1);
   ::setenv("RESTIC_CACHE_DIR", (directory + "/cache").c_str(), 1);
   ::setenv("RESTIC_PASSWORD", kPassword, 1);
   std::vector<std::string> backup{"restic", "backup", "--quiet"};
@@ -161,6 +191,11 @@ void compare(const std::vector<std::string>& folders) {
 
 int main(int argc, char** argv) {
   std::vector<std::string> folders(argv + 1, argv + argc);
+  std::string url;
+  if (!folders.empty() && folders[0].starts_with("http")) {
+    url = folders[0];
+    folders.erase(folders.begin());
+  }
   if (folders.empty()) folders = {"/usr/lib", "/usr/share"};
-  kiv::compare(folders);
+  kiv::compare(url, folders);
 }

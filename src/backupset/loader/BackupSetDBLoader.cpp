@@ -11,6 +11,7 @@
 #include "backupset/index/Upkeep.h"
 #include "backupset/loader/NodeLoader.h"
 #include "core/base/DateFormats.h"
+#include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
 #include "platform/System.h"
 
@@ -154,21 +155,32 @@ Result<ItemsByName> BackupSetDBLoader::itemsIn(const std::string& directory) {
   return items;
 }
 
-// One transaction for each directory.
-Result<> BackupSetDBLoader::enterFilesBelow(const std::string& directory, const EnterFile& enterFile) {
-  auto items = TRY(itemsIn(directory));
-  for (const auto& [name, item] : items)
-    if (item.isDirectory) TRY(enterFilesBelow(directory + "/" + name, enterFile));
-  std::erase_if(items, [](const auto& entry) { return entry.second.isDirectory; });
-  if (items.empty()) return {};
-  return inTransaction([&](Connection& db) -> Result<> {
-    for (const auto& [name, item] : items) {
-      TRY(shouldContinue(opDelegate_));
-      TRY(enterFile(db, directory + "/" + name, item));
-      didProcessItem();
+// Listing them takes a round trip each, so that is done for some at a time. One transaction for each directory.
+Result<> BackupSetDBLoader::enterFilesBelow(const std::string& top, const EnterFile& enterFile) {
+  constexpr size_t kListedAtOnce = 64;
+  std::vector<std::string> waiting{top};
+  while (!waiting.empty()) {
+    const auto begin = waiting.end() - std::min(waiting.size(), kListedAtOnce);
+    const std::vector<std::string> directories(begin, waiting.end());
+    waiting.erase(begin, waiting.end());
+    auto listings = TRY(inParallel(directories, [&](const std::string& directory) { return itemsIn(directory); }));
+    for (size_t i = 0; i < directories.size(); ++i) {
+      ItemsByName& items = listings[i];
+      for (const auto& [name, item] : items)
+        if (item.isDirectory) waiting.push_back(directories[i] + "/" + name);
+      std::erase_if(items, [](const auto& entry) { return entry.second.isDirectory; });
+      if (items.empty()) continue;
+      TRY(inTransaction([&](Connection& db) -> Result<> {
+        for (const auto& [name, item] : items) {
+          TRY(shouldContinue(opDelegate_));
+          TRY(enterFile(db, directories[i] + "/" + name, item));
+          didProcessItem();
+        }
+        return {};
+      }));
     }
-    return {};
-  });
+  }
+  return {};
 }
 
 Result<> BackupSetDBLoader::enterUnpackedBlobs() {
