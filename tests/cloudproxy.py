@@ -7,6 +7,7 @@
 The certificate is written anew.
 """
 
+import contextlib
 import os
 import socket
 import ssl
@@ -36,7 +37,8 @@ def copy(source, target):
 
 
 def serve(client, context, target_port):
-    with client, client.makefile("rb", buffering=0) as head:
+    # Clients give up connections that they needn't any more, even while they open.
+    with contextlib.suppress(OSError), client, client.makefile("rb", buffering=0) as head:
         if not head.readline():
             return
         while head.readline().strip():  # after CONNECT host:443
