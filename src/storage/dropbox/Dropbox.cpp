@@ -1,11 +1,10 @@
 #include "storage/dropbox/Dropbox.h"
 
-#include <algorithm>
-
 #include "core/base/DateFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/DropboxHash.h"
+#include "storage/cloud/CloudRead.h"
 
 namespace kiv {
 namespace {
@@ -136,21 +135,8 @@ Result<Bytes> Dropbox::contentsOfFileAtPath(const std::string& path, bool, DataT
 
 Result<uint64_t> Dropbox::readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                               DataTransferDelegate* dtd, OpDelegate* opDelegate) {
-  if (!range) {
-    const Bytes contents = TRY(contentsOfFileAtPath(path, false, dtd, opDelegate));
-    const size_t count = std::min(contents.size(), buffer.size());
-    std::copy_n(contents.begin(), count, buffer.begin());
-    return count;
-  }
-  const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
-  if (length == 0) return 0;
-  const CloudRequest request{
-      .headers = {{"Range", fmt::format("bytes={}-{}", range->location, range->location + length - 1)}},
-      .into = buffer.first(length)};
-  const auto reply = TRY(download(request, path, dtd, opDelegate));
-  if (reply.length == length) return length;
-  return fail(kErrorDomain, -1,
-              fmt::format("requested bytes at {} length {} but got {} bytes", range->location, length, reply.length));
+  return readInto(buffer, range, kErrorDomain,
+                  [&](const CloudRequest& request) { return download(request, path, dtd, opDelegate); });
 }
 
 Result<Item> Dropbox::createFile(ByteView contents, const std::string& path, const std::optional<std::string>&,

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <algorithm>
+
+#include "storage/cloud/CloudClient.h"
+
+namespace kiv {
+
+// For services that take "Range" and know nothing of buffers: asks for as much of the range as fits, and for no more.
+// Without a range it is the object's beginning. `download` sends the request: CloudRequest -> Result<CloudReply>.
+template <class Download>
+Result<uint64_t> readInto(ByteSpan buffer, std::optional<ByteRange> range, std::string_view errorDomain,
+                          Download download) {
+  if (!range) {
+    const Bytes contents = TRY(download(CloudRequest())).body;
+    const size_t count = std::min(contents.size(), buffer.size());
+    std::copy_n(contents.begin(), count, buffer.begin());
+    return count;
+  }
+  const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
+  if (length == 0) return 0;
+  const auto reply = TRY(download(
+      CloudRequest{.headers = {{"Range", fmt::format("bytes={}-{}", range->location, range->location + length - 1)}},
+                   .into = buffer.first(length)}));
+  if (reply.length == length) return length;
+  return fail(errorDomain, -1,
+              fmt::format("requested bytes at {} length {} but got {} bytes", range->location, length, reply.length));
+}
+
+}  // namespace kiv
