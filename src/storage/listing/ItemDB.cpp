@@ -108,4 +108,10 @@ Result<> ItemDB::removeAllRows() {
   });
 }
 
+Result<std::unique_lock<std::timed_mutex>> ItemDB::lockDirectory(const std::string& path, OpDelegate* opDelegate) {
+  std::unique_lock lock(directoryLocks_[std::hash<std::string>()(path) % directoryLocks_.size()], std::defer_lock);
+  while (!lock.try_lock_for(std::chrono::milliseconds(500))) TRY(shouldContinue(opDelegate));
+  return lock;
+}
+
 }  // namespace kiv

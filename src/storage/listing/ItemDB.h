@@ -1,8 +1,11 @@
 #pragma once
 
+#include <array>
 #include <memory>
+#include <mutex>
 #include <string>
 
+#include "core/http/DataTransferDelegate.h"
 #include "core/sqlite/Database.h"
 #include "storage/Item.h"
 
@@ -27,9 +30,15 @@ class ItemDB final {
   Result<> removeItemIfDirectoryIsLoaded(const std::string& path);
   Result<> removeAllRows();
 
+  // For whoever asks the provider for a directory's listing until it is stored, and for whoever tells of a change in
+  // it: a listing from before the change must not be stored after it.
+  Result<std::unique_lock<std::timed_mutex>> lockDirectory(const std::string& path, OpDelegate* opDelegate);
+
  private:
   explicit ItemDB(std::unique_ptr<Database> database) : database_(std::move(database)) {}
+
   const std::unique_ptr<Database> database_;
+  std::array<std::timed_mutex, 251> directoryLocks_;  // by the path's hash: some directories share one
 };
 
 }  // namespace kiv
