@@ -28,6 +28,7 @@ class Cloud:
     secrets = []  # none of these may stand in a log
     remote = None  # the location's folder, as rclone knows it
     final = []  # statuses with which the service ends a backup
+    place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
 
     def setUp(self):
         self.cloud_port, proxy_port = agent.free_port(), agent.free_port()
@@ -59,7 +60,7 @@ class Cloud:
 
     def make_large_files(self, seed):
         self.make_files()
-        for number in range(20):
+        for number in range(30):
             (self.source / f"large {seed} {number}").write_bytes(random.Random(f"{seed} {number}").randbytes(3_000_000))
 
     def assert_restores(self, plan, name):
@@ -122,7 +123,7 @@ class Cloud:
 
     def test_login(self):
         location = self.add_location()
-        self.assertEqual((location["name"], location["path"]), ("anna@example.com", "/Kiv Backup Data"))
+        self.assertEqual((location["name"], location["path"]), self.place)
         if self.look_up:
             request, parameters = self.look_up
             self.assertEqual(self.agent.post(f"/api/v1/{request}", **parameters), {"emailAddress": "anna@example.com"})
@@ -140,6 +141,19 @@ class Dropbox(Cloud, agent.AgentTest):
     secrets = ["dropbox-token"]
     remote = """:dropbox,batch_mode=off,token='{"access_token":"dropbox-token"}':Kiv Backup Data"""
     final = [401]
+
+
+class B2(Cloud, agent.AgentTest):
+    key = {"keyId": "b2-key-id", "applicationKey": "b2-application-key"}
+    add = "addB2StorageLocation", key | {"bucketName": "kiv-backups", "createBucket": True}
+    secrets = ["b2-application-key", "account-token-", "upload-token-"]
+    remote = ":b2,account=b2-key-id,key=b2-application-key:kiv-backups"
+    place = "kiv-backups", "/kiv-backups"
+
+    def test_buckets(self):
+        self.assertEqual(self.agent.post("/api/v1/b2Buckets", **self.key), [])
+        self.add_location()
+        self.assertEqual([each["bucketName"] for each in self.agent.post("/api/v1/b2Buckets", **self.key)], ["kiv-backups"])
 
 
 if __name__ == "__main__":

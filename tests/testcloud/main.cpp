@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "storage/b2/TestB2.h"
 #include "storage/dropbox/TestDropbox.h"
 
 int main(int argc, char** argv) {
@@ -16,6 +17,7 @@ int main(int argc, char** argv) {
   if (argc != 2) return std::fprintf(stderr, "usage: testcloud PORT\n"), 2;
   TestCloud cloud(static_cast<uint16_t>(std::atoi(argv[1])));
   cloud.add<TestDropbox>();
+  cloud.add<TestB2>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();

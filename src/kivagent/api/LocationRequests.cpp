@@ -3,6 +3,7 @@
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Backups.h"
 #include "kivagent/server/Locations.h"
+#include "storage/b2/B2Locations.h"
 #include "storage/s3/S3Locations.h"
 
 namespace kiv {
@@ -16,13 +17,14 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
           server_.registry.provider(provider.type))
         return reply(addStorageLocation(server_, provider.type, parameters));
       [[fallthrough]];
-    case Route::b2Buckets:
     case Route::gcsBuckets:
     case Route::googleSharedDrives:
     case Route::accountEmailAddressForMSGraph:
     case Route::accountEmailAddressForPCloud:
     case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
+    case Route::b2Buckets:
+      return b2Buckets(server_.cloud, parameters);
     case Route::accountEmailAddressForDropbox:
       return accountEmailAddressJSON(server_, "dropbox", {{"secret", text(parameters, "accessToken")}});
     case Route::s3BucketNames:

@@ -9,6 +9,7 @@
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/source/APFSSnapshot.h"
 #include "platform/Exe.h"
+#include "storage/b2/B2Locations.h"
 #include "storage/dropbox/DropboxLocations.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/s3/S3Locations.h"
@@ -76,6 +77,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerSFTPLocations(registry, sftpServers);
   registerDropboxLocations(registry, cloud);
   registerS3Locations(registry, cloud);
+  registerB2Locations(registry, cloud, itemDBs);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)
