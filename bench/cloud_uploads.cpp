@@ -1,14 +1,19 @@
 // Eight threads store 1,000 objects of 100 KB at each cloud provider's stand-in, whose replies take 50 ms. Beside the
-// time stands how many times it is that of one request for each object.
+// time stands how many times it is that of one request for each object. rclone does the same at B2's, to compare.
 #include <benchmark/benchmark.h>
 
 #include <atomic>
+#include <fstream>
 #include <thread>
 
+#include "core/base/TestRoot.h"
 #include "core/crypto/Random.h"
+#include "storage/b2/B2ItemFS.h"
+#include "storage/b2/TestB2.h"
 #include "storage/cloud/CloudClient.h"
 #include "storage/dropbox/Dropbox.h"
 #include "storage/dropbox/TestDropbox.h"
+#include "storage/listing/ListingCaches.h"
 
 namespace kiv {
 namespace {
@@ -16,18 +21,22 @@ namespace {
 constexpr int kThreads = 8, kObjects = 1'000;
 constexpr std::chrono::milliseconds kDelay(50);
 
+void report(benchmark::State& state, double seconds) {
+  state.SetIterationTime(seconds);
+  state.counters["times one request"] = seconds / (kObjects * std::chrono::duration<double>(kDelay).count() / kThreads);
+}
+
 // `Open` makes the provider's item file system.
 template <class Service, class Open>
-void store(benchmark::State& state, Open open) {
+void store(benchmark::State& state, Open open, const std::string& folder = "/Kiv Backup Data") {
   const Bytes object = dataWithRandomBytesOfLength(100'000);
-  double seconds = 0;
   for (auto _ : state) {
     CloudClock clock;
     TestCloud cloud;
     cloud.add<Service>();
     CloudServices services{clock, {}, cloud.url()};
     const std::unique_ptr<ItemFS> fs = open(services);
-    if (!fs->createFile(object, "/Kiv Backup Data/first", {}, {}, nullptr, nullptr)) state.SkipWithError("refused");
+    if (!fs->createFile(object, folder + "/first", {}, {}, nullptr, nullptr)) state.SkipWithError("refused");
     cloud.delay = kDelay;
     std::atomic<int> next = 0;
     const auto begin = clock.now();
@@ -36,14 +45,12 @@ void store(benchmark::State& state, Open open) {
       for (int i = 0; i < kThreads; ++i)
         threads.emplace_back([&] {
           for (int number; (number = next++) < kObjects;)
-            if (!fs->createFile(object, fmt::format("/Kiv Backup Data/{}", number), {}, {}, nullptr, nullptr))
+            if (!fs->createFile(object, fmt::format("{}/{}", folder, number), {}, {}, nullptr, nullptr))
               state.SkipWithError("an object was refused");
         });
     }
-    seconds = (clock.now() - begin).count();
-    state.SetIterationTime(seconds);
+    report(state, (clock.now() - begin).count());
   }
-  state.counters["times one request"] = seconds / (kObjects * std::chrono::duration<double>(kDelay).count() / kThreads);
 }
 
 void dropbox(benchmark::State& state) {
@@ -52,6 +59,38 @@ void dropbox(benchmark::State& state) {
   });
 }
 BENCHMARK(dropbox)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+void b2(benchmark::State& state) {
+  const auto open = [](CloudServices& services) {
+    (void)B2(services, {}, "id", "key").createBucket("bucket", true, nullptr);
+    return std::make_unique<B2ItemFS>(services, StorageLocationOptions(), "id", "key",
+                                      ItemDBFactory().cache(1).value());
+  };
+  store<TestB2>(state, open, "/bucket");
+}
+BENCHMARK(b2)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+void b2ByRclone(benchmark::State& state) {
+  const std::string directory = kTestRoot.directory + "/objects";
+  std::filesystem::create_directory(directory);
+  const Bytes object = dataWithRandomBytesOfLength(100'000);
+  for (int number = 0; number < kObjects; ++number)
+    std::ofstream(fmt::format("{}/{}", directory, number)) << textOf(object);
+  for (auto _ : state) {
+    CloudClock clock;
+    TestCloud cloud;
+    cloud.add<TestB2>().addBucket("bucket");
+    cloud.delay = kDelay;
+    const std::string port = cloud.url().substr(cloud.url().rfind(':') + 1);
+    const std::string command = fmt::format(
+        "rclone --config '' copy --transfers {} {} ':b2,account=id,key=key,endpoint=\"http://localhost:{}\":bucket'",
+        kThreads, directory, port);
+    const auto begin = clock.now();
+    if (std::system(command.c_str()) != 0) state.SkipWithError("rclone failed");
+    report(state, (clock.now() - begin).count());
+  }
+}
+BENCHMARK(b2ByRclone)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
 
 }  // namespace
 }  // namespace kiv
