@@ -10,6 +10,7 @@
 #include <cstdlib>
 
 #include "storage/b2/TestB2.h"
+#include "storage/cloud/TestGoogleTokens.h"
 #include "storage/dropbox/TestDropbox.h"
 
 int main(int argc, char** argv) {
@@ -18,6 +19,7 @@ int main(int argc, char** argv) {
   TestCloud cloud(static_cast<uint16_t>(std::atoi(argv[1])));
   cloud.add<TestDropbox>();
   cloud.add<TestB2>();
+  cloud.add<TestGoogleTokens>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();
