@@ -99,6 +99,7 @@ Activity BackupRunner::activity() const {
 // --- The thread ---
 
 void BackupRunner::work() {
+  const uint64_t requestsBefore = run_.agent.services.countOfStorageRequests();
   run_.changes = run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID);
   if (run_.request.isRestart) run_.changes.addSubtreeRealPath("/");
   {
@@ -108,6 +109,7 @@ void BackupRunner::work() {
     handBackChanges();
   }
   run_.errors.recorder().finalizeAggregates();
+  LOG_INFO("Kiv Premium requests: {}", run_.agent.services.countOfStorageRequests() - requestsBefore);
   run_.agent.host.activityChanged(activity());
   run_.agent.host.runFinished(run_.control.restartRequested());
 }

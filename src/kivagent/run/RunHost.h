@@ -38,6 +38,9 @@ class RunServices {
   }
   // The statistics don't say which computer they are of: whoever sends them adds that.
   virtual Result<> saveBackupPlanStats(const Json& /*stats*/) { return {}; }
+
+  // Requests so far, of all runs, to storage that charges for each.
+  virtual uint64_t countOfStorageRequests() { return 0; }
 };
 
 }  // namespace kiv

@@ -347,6 +347,10 @@ void Agent::setCachedWiFiSSID(std::optional<std::string> name) {
   wiFiSSIDDate_ = now();
 }
 
+uint64_t Agent::countOfStorageRequests() {
+  return server_.cloud.countedRequests;
+}
+
 std::optional<std::string> Agent::cachedWiFiSSID() {
   const std::lock_guard lock(mutex_);
   if (!wiFiSSID_ || now() - wiFiSSIDDate_ <= kWiFiSSIDLifetime) return wiFiSSID_;

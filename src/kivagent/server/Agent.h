@@ -66,6 +66,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
 
   Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) override;
   std::optional<std::string> cachedWiFiSSID() override;
+  uint64_t countOfStorageRequests() override;
 
   // How far the clocks are apart.
   struct Clocks {

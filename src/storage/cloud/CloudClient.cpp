@@ -83,6 +83,7 @@ Result<CloudReply> CloudClient::send(const CloudRequest& request, CloudTransfer&
   transaction.setRequestHeader(host, "Host");
   transaction.setRFC2616DateRequestHeader(now());
   for (const auto& [name, value] : request.headers) transaction.setRequestHeader(value, name);
+  if (rules_.isCounted) ++services_.countedRequests;
   TRY(transaction.executeTransaction(request.body, &transfer, request.timeoutSeconds));
 
   CloudReply reply{.status = transaction.responseCode(), .headers = transaction.responseHeaders()};

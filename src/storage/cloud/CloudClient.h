@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -58,6 +59,7 @@ struct CloudRules {
   int attempts = 0;  // this many failures end the call. With a time limit, only the service's own refusals count.
   std::optional<Seconds> timeLimit;
   Seconds (*pause)(const Error&, int attempt);
+  bool isCounted = false;  // see CloudServices::countedRequests
 
   // 1, 2, 4 ... `most` seconds, and up to one more, so that those who failed together don't come back together.
   static Seconds doublingPause(int attempt, double most);
@@ -69,6 +71,7 @@ struct CloudServices {
   AccessTokens accessTokens;
   std::string cloudURL = KivAgentConstants::shared().cloudURLString;  // see CloudAddress
   ServiceSettings settings = {};
+  std::atomic<uint64_t> countedRequests = 0;  // to services that charge for each
 };
 
 // One account at one service. Any number of threads.
