@@ -11,8 +11,11 @@
 #include "storage/b2/B2ItemFS.h"
 #include "storage/b2/TestB2.h"
 #include "storage/cloud/CloudClient.h"
+#include "storage/cloud/TestGoogleTokens.h"
 #include "storage/dropbox/Dropbox.h"
 #include "storage/dropbox/TestDropbox.h"
+#include "storage/googlecloud/GoogleCloudStorage.h"
+#include "storage/googlecloud/TestGoogleCloudStorage.h"
 #include "storage/listing/ListingCaches.h"
 
 namespace kiv {
@@ -34,7 +37,8 @@ void store(benchmark::State& state, Open open, const std::string& folder = "/Kiv
     CloudClock clock;
     TestCloud cloud;
     cloud.add<Service>();
-    CloudServices services{clock, {}, cloud.url()};
+    cloud.add<TestGoogleTokens>();
+    CloudServices services{clock, {}, cloud.url(), ServiceSettings(TestGoogleTokens::settings())};
     const std::unique_ptr<ItemFS> fs = open(services);
     if (!fs->createFile(object, folder + "/first", {}, {}, nullptr, nullptr)) state.SkipWithError("refused");
     cloud.delay = kDelay;
@@ -91,6 +95,17 @@ void b2ByRclone(benchmark::State& state) {
   }
 }
 BENCHMARK(b2ByRclone)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+void googleCloudStorage(benchmark::State& state) {
+  store<TestGoogleCloudStorage>(
+      state,
+      [](CloudServices& services) {
+        auto storage = std::make_unique<GoogleCloudStorage>(services, StorageLocationOptions(), "refresh");
+        if (!storage->createBucket("backups", "7", "", "", nullptr)) std::abort();
+        return storage;
+      },
+      "/7/backups");
+}
+BENCHMARK(googleCloudStorage)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
 
 }  // namespace
 }  // namespace kiv

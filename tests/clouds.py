@@ -29,6 +29,7 @@ class Cloud:
     remote = None  # the location's folder, as rclone knows it
     final = []  # statuses with which the service ends a backup
     place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
+    services = {}  # as whom the agent asks the service: services.json
 
     def setUp(self):
         self.cloud_port, proxy_port = agent.free_port(), agent.free_port()
@@ -44,9 +45,15 @@ class Cloud:
             "HTTPS_PROXY": f"http://127.0.0.1:{proxy_port}", "RCLONE_CA_CERT": certificate,
             "RCLONE_CONFIG": str(self.directory / "rclone.conf")}
 
-    def ask(self, method, path, value=None):
+    def start(self):
+        settings = self.directory / "root/Library/Application Support/KivAgent/services.json"
+        settings.parent.mkdir(parents=True, exist_ok=True)
+        settings.write_text(json.dumps(self.services))
+        super().start()
+
+    def ask(self, method, path, value=None, **headers):
         url = f"http://127.0.0.1:{self.cloud_port}{path}"
-        request = urllib.request.Request(url, json.dumps(value).encode(), {"Connection": "close"}, method=method)
+        request = urllib.request.Request(url, json.dumps(value).encode(), {"Connection": "close"} | headers, method=method)
         with urllib.request.urlopen(request) as reply:
             return json.loads(reply.read() or "null")
 
@@ -154,6 +161,58 @@ class B2(Cloud, agent.AgentTest):
         self.assertEqual(self.agent.post("/api/v1/b2Buckets", **self.key), [])
         self.add_location()
         self.assertEqual([each["bucketName"] for each in self.agent.post("/api/v1/b2Buckets", **self.key)], ["kiv-backups"])
+
+
+class GoogleCloudStorage(Cloud, agent.AgentTest):
+    add = "addGCSStorageLocation", {
+        "emailAddress": "anna@example.com", "refreshToken": "google-refresh", "projectNumber": "7",
+        "bucketName": "backups", "createBucket": True, "regionName": "EUR4", "storageClass": "STANDARD"}
+    secrets = ["google-refresh", "google-access-1"]
+    remote = """:gcs,token='{"access_token":"rclone"}',project_number=7:backups"""
+    place = "backups", "/7/backups"
+    services = {"googleCloudStorage": {"clientId": "id", "clientSecret": "secret"}}
+
+    def make_bucket(self, **facts):
+        headers = {"Host": "storage.googleapis.com", "Authorization": "Bearer test", "Content-Type": "application/json"}
+        self.ask("POST", "/storage/v1/b?project=7", {"name": "backups"} | facts, **headers)
+
+    def assert_recovers(self):
+        self.make_files()
+        plan = self.add_plan("secret")
+        self.back_up(plan)
+        logs = "".join(path.read_text(errors="replace") for path in (self.directory / "root").rglob("*.log"))
+        self.assertRegex(logs, "Kiv Premium requests: [1-9]")
+        self.rclone("delete", self.remote)
+        activity = self.agent.post("/api/v1/other_backups/recover", storageLocationId=plan["storageLocationId"],
+                                   backupSetUUID=plan["planUUID"])
+        self.assertEqual(self.wait_for_end(activity["uuid"])["errorCount"], 0)
+        self.assert_restores(plan, "restored")
+
+    def test_recovers_a_deleted_set(self):
+        self.make_bucket(versioning={"enabled": True})
+        self.assert_recovers()
+
+    def test_recovers_a_deleted_set_in_a_bucket_with_locks(self):
+        self.make_bucket(versioning={"enabled": True}, objectRetention={"mode": "Enabled"})
+        self.assert_recovers()
+
+    def test_locked_objects_stay(self):
+        self.make_bucket(versioning={"enabled": True}, objectRetention={"mode": "Enabled"})
+        self.make_files()
+        plan = self.add_plan("secret", objectLockDays=2, objectLockUpdateIntervalDays=1)
+        self.back_up(plan)
+        (self.source / "more").write_text("more")
+        self.back_up(plan)
+        self.agent.post("/api/v1/backups/thinBackupRecords", backupPlanId=plan["id"], days=2)  # all but the newest
+        self.wait_for_backup(plan, 3)
+        self.rclone("copy", self.remote, self.store)
+        self.assertEqual(len(list(self.store.rglob("*.backuprecord"))), 2)
+        self.assert_restores(plan, "restored")
+
+    def test_buckets(self):
+        self.add_location()
+        buckets = self.agent.post("/api/v1/gcsBuckets", refreshToken="google-refresh", projectNumber="7")
+        self.assertEqual([bucket["name"] for bucket in buckets], ["backups"])
 
 
 if __name__ == "__main__":

@@ -12,6 +12,7 @@
 #include "storage/b2/TestB2.h"
 #include "storage/cloud/TestGoogleTokens.h"
 #include "storage/dropbox/TestDropbox.h"
+#include "storage/googlecloud/TestGoogleCloudStorage.h"
 
 int main(int argc, char** argv) {
   using namespace kiv;
@@ -19,6 +20,7 @@ int main(int argc, char** argv) {
   TestCloud cloud(static_cast<uint16_t>(std::atoi(argv[1])));
   cloud.add<TestDropbox>();
   cloud.add<TestB2>();
+  cloud.add<TestGoogleCloudStorage>();
   cloud.add<TestGoogleTokens>();
   std::puts("ready");
   std::fflush(stdout);

@@ -4,6 +4,7 @@
 #include "kivagent/server/Backups.h"
 #include "kivagent/server/Locations.h"
 #include "storage/b2/B2Locations.h"
+#include "storage/googlecloud/GoogleCloudLocations.h"
 #include "storage/s3/S3Locations.h"
 
 namespace kiv {
@@ -17,7 +18,6 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
           server_.registry.provider(provider.type))
         return reply(addStorageLocation(server_, provider.type, parameters));
       [[fallthrough]];
-    case Route::gcsBuckets:
     case Route::googleSharedDrives:
     case Route::accountEmailAddressForMSGraph:
     case Route::accountEmailAddressForPCloud:
@@ -32,6 +32,8 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
     case Route::setDualStackHostname:
       return reply(setDualStackHostname(server_, integer(parameters, "storageLocationId"),
                                         truth(parameters, "useDualStackHostname")));
+    case Route::gcsBuckets:
+      return googleCloudBuckets(server_.cloud, parameters);
     case Route::oauthCode:
       return Json::object();
     case Route::updateStorageLocationName:

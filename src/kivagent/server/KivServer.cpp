@@ -11,6 +11,7 @@
 #include "platform/Exe.h"
 #include "storage/b2/B2Locations.h"
 #include "storage/dropbox/DropboxLocations.h"
+#include "storage/googlecloud/GoogleCloudLocations.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/s3/S3Locations.h"
 #include "storage/sftp/SFTPLocations.h"
@@ -78,6 +79,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerDropboxLocations(registry, cloud);
   registerS3Locations(registry, cloud);
   registerB2Locations(registry, cloud, itemDBs);
+  registerGoogleCloudLocations(registry, cloud);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)

@@ -1,0 +1,60 @@
+#include "storage/googlecloud/ServiceAccount.h"
+
+#include <fmt/format.h>
+
+#include "core/base/Text.h"
+#include "core/crypto/Encoding.h"
+#include "core/crypto/RSASignature.h"
+#include "storage/cloud/GoogleTokens.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::string_view kTokenURL = "https://www.googleapis.com/oauth2/v3/token";
+
+std::optional<Error> errorOfGrant(const CloudRequest&, const CloudReply& reply) {
+  if (reply.isSuccess()) return {};
+  std::string text = fmt::format("JWT access token HTTP error {}", reply.status);
+  if (const auto parsed = reply.isJSON() ? reply.json() : Json::object())
+    for (const char* key : {"error", "error_description"}) text = json::text(*parsed, key).value_or(text);
+  return Error(ServiceAccount::errorDomain, reply.status, std::move(text));
+}
+
+constexpr CloudRules kGrantRules{
+    .errorDomain = ServiceAccount::errorDomain, .errorOf = errorOfGrant, .attempts = 1, .pause = nullptr};
+
+}  // namespace
+
+ServiceAccount ServiceAccount::fromJSON(const Json& credentials) {
+  return {json::text(credentials, "client_email").value_or(""), json::text(credentials, "private_key").value_or("")};
+}
+
+Result<std::string> ServiceAccount::assertion() const {
+  if (emailAddress.empty()) return fail(errorDomain, -1, "the service account has no client_email");
+  const int64_t issued = wholeSecondsSince1970(now());
+  const Json claims{{"iss", emailAddress},
+                    {"scope", "https://www.googleapis.com/auth/cloud-platform"},
+                    {"aud", kTokenURL},
+                    {"iat", issued},
+                    {"exp", issued + 3'500}};
+  const auto encode = [](std::string_view text) { return encodeBase64URLSafe(bytesOf(text)); };
+  const std::string text = encode(R"({"alg":"RS256","typ":"JWT"})") + "." + encode(json::write(claims));
+  const Bytes signature = TRY(RSASignature::sign(bytesOf(text), privateKeyPEM, errorDomain));
+  return text + "." + encodeBase64URLSafe(signature);
+}
+
+AccessTokens::Grant ServiceAccount::grant(CloudServices& services) const {
+  return [client = CloudClient(kGrantRules, services, {}, {}), account = *this](OpDelegate*) -> Result<AccessToken> {
+    const std::string body = wwwFormURLEncodedString(
+        {{"grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer"}, {"assertion", TRY(account.assertion())}});
+    const CloudRequest request{.method = "POST",
+                               .url = std::string(kTokenURL),
+                               .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                               .body = bytesOf(body),
+                               .timeoutSeconds = 90};
+    CloudTransfer transfer(nullptr);
+    return googleAccessToken(TRY(CloudCall(client, nullptr).attempt(request, transfer)), errorDomain);
+  };
+}
+
+}  // namespace kiv
