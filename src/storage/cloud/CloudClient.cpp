@@ -4,7 +4,9 @@
 #include <cmath>
 #include <random>
 
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
 
 namespace kiv {
 namespace {
@@ -21,6 +23,7 @@ bool isLostConnection(const Error& error) {
 }  // namespace
 
 std::string CloudRequest::forLog() const {
+  if (!name.empty()) return fmt::format("{} {}", method, name);
   return fmt::format("{} {}", method, hasSecretQuery ? url.substr(0, url.find('?')) : url);
 }
 
@@ -99,6 +102,10 @@ Result<CloudReply> CloudCall::attempt(const CloudRequest& request, CloudTransfer
   TRY(shouldContinue(opDelegate_));
   CloudRequest authorised = request;
   if (client_.authorise_) TRY(client_.authorise_(authorised, opDelegate_));
+  if (const std::string idHeader(client_.rules_.idHeader); !idHeader.empty()) {
+    authorised.headers[idHeader] = lowercase(stringWithRandomUUID());
+    LOG_DEBUG("{}: {} {}", description_, idHeader, authorised.headers[idHeader]);
+  }
   auto reply = client_.send(authorised, transfer);
   if (transfer.refusal()) return fail(*transfer.refusal());
 

@@ -27,6 +27,7 @@ struct CloudRequest {
   double timeoutSeconds = 180;
   bool followRedirects = true;
   bool hasSecretQuery = false;  // the link itself is the permission: no log may show it
+  std::string name = {};        // for logs and errors, where the URL says too little or too much
 
   std::string forLog() const;  // "GET https://..."
 };
@@ -60,6 +61,7 @@ struct CloudRules {
   std::optional<Seconds> timeLimit;
   Seconds (*pause)(const Error&, int attempt);
   bool isCounted = false;  // see CloudServices::countedRequests
+  std::string_view idHeader = {};  // carries a new UUID with each attempt, by which the service's support finds it
 
   // 1, 2, 4 ... `most` seconds, and up to one more, so that those who failed together don't come back together.
   static Seconds doublingPause(int attempt, double most);
