@@ -205,7 +205,8 @@ TEST_P(ItemFSContract, CountsEachByteOnceAndEndsOnce) {
     delegate.refusal = {};
     ASSERT_TRUE(fs_->createFile(written, at("counted/object"), {}, {}, &delegate, &delegate));
     EXPECT_EQ(delegate.uploaded, written.size());
-    EXPECT_LE(delegate.restarts, isRepeated) << "a service may have kept the bytes";
+    // None where the service has kept the bytes. Two where a new line finds that the upload has ended with the old one.
+    EXPECT_LE(delegate.restarts, isRepeated ? 2 : 0);
     EXPECT_LE(delegate.ends.size(), 1);
     EXPECT_THAT(delegate.ends, testing::Each(0));
     EXPECT_EQ(names("counted"), std::vector<std::string>{"object"});

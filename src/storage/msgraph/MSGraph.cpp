@@ -1,0 +1,294 @@
+#include "storage/msgraph/MSGraph.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/base/DateFormats.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Digest.h"
+#include "core/crypto/Encoding.h"
+#include "core/crypto/QuickXorHash.h"
+
+namespace kiv {
+namespace {
+
+constexpr std::string_view kGraph = "https://graph.microsoft.com/v1.0";
+constexpr uint64_t kPieceLength = 655'360;
+constexpr int64_t kDamaged = -48;
+constexpr int64_t kInvalidRange = 416;  // the service had got the piece before, but its reply was lost
+constexpr std::string_view kSHA1 = "sha1:", kQuickXorHash = "quickXorHash:";
+
+// Slashes separate names, and colons separate a path of the drive from Graph's own words.
+std::string graphURL(std::string_view path) {
+  std::string url(kGraph);
+  for (const char c : path)
+    url += c == '/' || c == ':' ? std::string(1, c) : stringByEscapingURLCharacters(std::string_view(&c, 1));
+  return url;
+}
+
+Item itemOf(const Json& object) {
+  Item item{.name = json::text(object, "name").value_or(""), .isDirectory = json::object(object, "folder") != nullptr};
+  if (item.isDirectory) return item;
+  item.fileSize = json::unsignedInteger(object, "size").value_or(0);
+  item.fileLastModified = RFC3339DateParser::parseDateString(json::text(object, "lastModifiedDateTime").value_or(""));
+  const Json* const file = json::object(object, "file");
+  const Json* const hashes = file ? json::object(*file, "hashes") : nullptr;
+  if (!hashes) return item;
+  if (const auto sha1 = json::text(*hashes, "sha1Hash"))
+    item.checksum = fmt::format("{}{}", kSHA1, *sha1);
+  else if (const auto quickXor = json::text(*hashes, "quickXorHash"))
+    item.checksum = fmt::format("{}{}", kQuickXorHash, *quickXor);
+  return item;
+}
+
+// Graph wants its own page links without that.
+std::string withoutAccessToken(std::string url) {
+  for (const char* mark : {"?access_token=", "&access_token="}) {
+    const size_t begin = url.find(mark), end = url.find('&', begin + 1);
+    if (begin != url.npos) url.erase(begin + 1, end == url.npos ? end : end - begin);
+  }
+  return url;
+}
+
+// Another upload session may end better.
+bool mayStartOver(const Error& error) {
+  if (error.domain() != kMSGraphErrorDomain) return false;
+  const auto reason = error.text("code");
+  return error.isNotFound() || error.code() == 404 || error.code() == kInvalidRange || error.code() == kDamaged ||
+         (error.code() == 409 && (reason == "resourceModified" || reason == "nameAlreadyExists"));
+}
+
+}  // namespace
+
+MSGraph::MSGraph(CloudServices& services, const StorageLocationOptions& options, bool isSharePoint,
+                 std::shared_ptr<MSGraphLogin> login)
+    : clock_(services.clock),
+      prefix_(isSharePoint ? "" : "/me"),
+      client_(msGraphClient(services, options, std::move(login))),
+      links_(msGraphClient(services, options, nullptr)) {}
+
+Result<Json> MSGraph::get(std::string_view path, OpDelegate* opDelegate) const {
+  const CloudRequest request{.method = "GET", .url = graphURL(path)};
+  return TRY(client_.perform(request, nullptr, opDelegate)).json();
+}
+
+std::string MSGraph::itemPath(const std::string& path, std::string_view action) const {
+  const std::string root = prefix_ + "/drive/root";
+  if (path == "/") return action.empty() ? root : fmt::format("{}/{}", root, action);
+  return action.empty() ? fmt::format("{}:{}", root, path) : fmt::format("{}:{}:/{}", root, path, action);
+}
+
+Result<ItemsByName> MSGraph::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                                    OpDelegate* opDelegate) {
+  TRY(refuseDeletedItems(includeDeletedItems));
+  ItemsByName items;
+  // Here the service takes slashes and colons escaped, too.
+  CloudRequest request{
+      .method = "GET",
+      .url = fmt::format("{}{}?top=1000", kGraph, stringByEscapingURLCharacters(itemPath(path, "children")))};
+  while (true) {
+    const auto reply = client_.perform(request, nullptr, opDelegate);
+    if (!reply && reply.error().isNotFound()) return items;
+    TRY(reply);
+    const Json page = TRY(reply->json());
+    if (const Json* const values = json::array(page, "value"))
+      for (const Json& value : *values) addListedItem(items, itemOf(value), path);
+
+    const auto next = json::text(page, "@odata.nextLink").value_or("");
+    if (next.empty()) return items;
+    if (!next.starts_with(kGraph)) return fail(kMSGraphErrorDomain, -1, "invalid URL in odata.nextLink");
+    request.url = withoutAccessToken(next);
+    request.hasSecretQuery = true;
+  }
+}
+
+Result<Item> MSGraph::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
+  return itemOf(TRY(get(itemPath(path), opDelegate)));
+}
+
+Result<CloudReply> MSGraph::download(CloudRequest request, const std::string& path, OpDelegate* opDelegate) const {
+  request.method = "GET";
+  request.url = graphURL(itemPath(path, "content"));
+  return client_.perform(request, nullptr, opDelegate);
+}
+
+Result<Bytes> MSGraph::contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*,
+                                            OpDelegate* opDelegate) {
+  return TRY(download({}, path, opDelegate)).body;
+}
+
+Result<uint64_t> MSGraph::readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
+                                              DataTransferDelegate*, OpDelegate* opDelegate) {
+  if (!range) {
+    const auto contents = TRY(download({}, path, opDelegate)).body;
+    const size_t count = std::min(contents.size(), buffer.size());
+    std::copy_n(contents.begin(), count, buffer.begin());
+    return count;
+  }
+  const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
+  if (length == 0) return 0;
+  const CloudRequest request{
+      .headers = {{"Range", fmt::format("bytes={}-{}", range->location, range->location + length - 1)}},
+      .into = buffer.first(length)};
+  const auto reply = TRY(download(request, path, opDelegate));
+  if (reply.length == length) return length;
+  return fail(kMSGraphErrorDomain, -1,
+              fmt::format("requested bytes at {} length {} but got {} bytes", range->location, length, reply.length));
+}
+
+// --- Uploads ---
+
+Result<Item> MSGraph::createFile(ByteView contents, const std::string& path, const std::optional<std::string>&,
+                                 std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
+  CloudTransfer transfer(dtd);
+  return transfer.finish(store(contents, path, transfer, opDelegate));
+}
+
+Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTransfer& transfer,
+                            OpDelegate* opDelegate) const {
+  constexpr int kMostRefusals = 9;
+  constexpr CloudClock::Seconds kTimeLimit{600};
+  std::optional<CloudClock::Seconds> failingSince;
+  for (int refusals = 0;;) {
+    auto stored = storeOnce(contents, path, transfer, opDelegate);
+    if (stored) return stored;
+    const Error& error = stored.error();
+    if (error.isTransientError()) {
+      if (!opDelegate) return stored;
+      TRY(shouldContinue(opDelegate));
+    } else {
+      if (!mayStartOver(error) || (error.isNotFound() && !opDelegate)) return stored;
+      if (++refusals == kMostRefusals) {
+        LOG_ERROR("tried {} times to overwrite {}", refusals, path);
+        return stored;
+      }
+    }
+    if (!error.isErrorWithDomain(kURLErrorDomain, -1009)) {  // being offline takes as long as it takes
+      if (!failingSince) failingSince = clock_.now();
+      if (const auto duration = clock_.now() - *failingSince; duration > kTimeLimit) {
+        LOG_ERROR("retried for {:.0f} seconds; giving up overwriting {}: {}", duration.count(), path, error);
+        return stored;
+      }
+    }
+    LOG_INFO("starting the upload of {} over: {}", path, error);
+  }
+}
+
+Result<Item> MSGraph::storeOnce(ByteView contents, const std::string& path, CloudTransfer& transfer,
+                                OpDelegate* opDelegate) const {
+  LOG_DEBUG("creating/overwriting MSGraph item {}", path);
+  CloudReply reply;
+  if (contents.empty()) {  // upload sessions don't take it
+    const CloudRequest request{.method = "PUT",
+                               .url = graphURL(itemPath(path, "content")),
+                               .headers = {{"Content-Type", "application/octet-stream"}}};
+    reply = TRY(client_.perform(request, nullptr, opDelegate));
+  } else {
+    const std::string body = json::write({{"item", {{"@microsoft.graph.conflictBehavior", "replace"}}}});
+    const CloudRequest request{.method = "POST",
+                               .url = graphURL(itemPath(path, "createUploadSession")),
+                               .headers = {{"Content-Type", "application/json"}},
+                               .body = bytesOf(body)};
+    const auto session = TRY(client_.perform(request, nullptr, opDelegate));
+    const auto uploadURL = json::text(TRY(session.json()), "uploadUrl").value_or("");
+    if (!uploadURL.starts_with("https://")) return fail(kMSGraphErrorDomain, -1, "invalid uploadUrl for " + path);
+    reply = TRY(sendPieces(contents, path, uploadURL, transfer, opDelegate));
+  }
+
+  Item item{.name = lastPathComponent(path), .fileSize = contents.size(), .fileLastModified = now()};
+  item.checksum = itemOf(TRY(reply.json())).checksum;
+  if (!item.checksum) return item;
+  const std::string_view kind = item.checksum->starts_with(kSHA1) ? kSHA1 : kQuickXorHash;
+  const std::string expected =
+      kind == kSHA1 ? hexStringWithData(Digest::of(Digest::Kind::sha1, {contents})) : QuickXorHash::hashData(contents);
+  if (equalIgnoringCase(item.checksum->substr(kind.size()), expected)) return item;
+  return fail(kMSGraphErrorDomain, kDamaged,
+              fmt::format("{} of uploaded file does not match: {}", lowercase(kind.substr(0, kind.size() - 1)), path));
+}
+
+Result<CloudReply> MSGraph::sendPieces(ByteView contents, const std::string& path, const std::string& uploadURL,
+                                       CloudTransfer& transfer, OpDelegate* opDelegate) const {
+  constexpr int kMostStalls = 3;
+  CloudRequest request{.method = "PUT", .url = uploadURL, .hasSecretQuery = true, .name = path};
+  const uint64_t length = contents.size();
+  std::optional<CloudCall> call;  // a new one whenever the service has got more
+  int stalls = 0;
+  for (uint64_t offset = 0, next = 0;; offset = next) {
+    if (!call) call.emplace(links_, opDelegate);
+    const ByteView piece = contents.subspan(offset, std::min(kPieceLength, length - offset));
+    next = offset + piece.size();
+    request.body = piece;
+    request.headers["Content-Range"] = fmt::format("bytes {}-{}/{}", offset, next - 1, length);
+    transfer.begin(offset, 0, piece.size());
+    auto reply = call->attempt(request, transfer);
+    if (reply && next == length) {
+      if (reply->status != 202) return reply;
+      return fail(kMSGraphErrorDomain, 404, "the service lacks a part of " + path);
+    }
+    if (!reply) {
+      const Error& error = reply.error();
+      const bool isOutOfStep = mayStartOver(error);  // or the session has really ended: then there is no status either
+      if (!isOutOfStep) TRY(call->waitAfter(error));
+      next = TRY(nextExpectedOffset(length, path, uploadURL, opDelegate));
+      LOG_INFO("upload of {} interrupted at byte {} ({}); resuming from byte {}", path, offset, error, next);
+      if (next == length) return reply;  // all is there, but not what the service said of it
+      // A service that refuses is given time. A line that breaks again and again may need another session.
+      const bool isStall = next <= offset && (isOutOfStep || error.domain() != kMSGraphErrorDomain);
+      stalls = isStall ? stalls + 1 : 0;
+      if (stalls == kMostStalls) return reply;
+    }
+    if (next > offset) call.reset();
+  }
+}
+
+Result<uint64_t> MSGraph::nextExpectedOffset(uint64_t length, const std::string& path, const std::string& uploadURL,
+                                             OpDelegate* opDelegate) const {
+  const CloudRequest request{.method = "GET",
+                             .url = uploadURL,
+                             .timeoutSeconds = 90,
+                             .hasSecretQuery = true,
+                             .name = "upload session status for " + path};
+  const auto reply = TRY(links_.perform(request, nullptr, opDelegate));
+  const Json status = TRY(reply.json());
+  const Json* const ranges = json::array(status, "nextExpectedRanges");
+  if (!ranges || ranges->empty()) return length;  // it has everything
+  const std::string range = ranges->front().is_string() ? ranges->front().get<std::string>() : "";
+  uint64_t offset = 0;
+  const auto [end, error] = std::from_chars(range.data(), range.data() + range.size(), offset);
+  if (error == std::errc() && offset <= length) return offset;
+  return fail(kMSGraphErrorDomain, -1,
+              fmt::format("invalid nextExpectedRanges entry for {}: {}", path, json::write(ranges->front())));
+}
+
+// --- The rest ---
+
+Result<> MSGraph::removeFileAtPath(const std::string& path, const std::optional<std::string>&, OpDelegate* opDelegate) {
+  LOG_DEBUG("removing MSGraph item {}", path);
+  const CloudRequest request{.method = "DELETE", .url = graphURL(itemPath(path))};
+  const auto removed = client_.perform(request, nullptr, opDelegate);
+  if (!removed && !removed.error().isNotFound()) return fail(removed.error());
+  return {};
+}
+
+Result<> MSGraph::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
+  return removeFileAtPath(path, {}, opDelegate);  // with all that is in it
+}
+
+Result<uint64_t> MSGraph::freeBytesAtPath(const std::string& path) {
+  const Json drive = TRY(get("/me/drive", nullptr));
+  const Json* const quota = json::object(drive, "quota");
+  const auto remaining = quota ? json::integer(*quota, "remaining") : std::nullopt;
+  if (!remaining || (*remaining == 0 && json::text(drive, "driveType") == "business")) {
+    LOG_WARN("Microsoft doesn't tell how much room this account has; ignoring");
+    return ItemFS::freeBytesAtPath(path);
+  }
+  LOG_INFO("available bytes in MSGraph account: {}", *remaining);
+  return static_cast<uint64_t>(std::max<int64_t>(*remaining, 0));
+}
+
+Result<bool> MSGraph::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
+  return testTokenByListing(path, {-26, 401}, refusal);
+}
+
+}  // namespace kiv
