@@ -17,6 +17,8 @@
 #include "storage/googlecloud/GoogleCloudStorage.h"
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
 #include "storage/listing/ListingCaches.h"
+#include "storage/msgraph/MSGraph.h"
+#include "storage/msgraph/TestMSGraph.h"
 
 namespace kiv {
 namespace {
@@ -106,6 +108,14 @@ void googleCloudStorage(benchmark::State& state) {
       "/7/backups");
 }
 BENCHMARK(googleCloudStorage)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+void oneDrive(benchmark::State& state) {  // two requests for each object
+  store<TestMSGraph>(state, [](CloudServices& services) {
+    services.settings = ServiceSettings(TestMSGraph::settings());
+    return std::make_unique<MSGraph>(services, StorageLocationOptions(), false,
+                                     std::make_shared<MSGraphLogin>("microsoft-refresh"));
+  });
+}
+BENCHMARK(oneDrive)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
 
 }  // namespace
 }  // namespace kiv

@@ -30,6 +30,7 @@ class Cloud:
     final = []  # statuses with which the service ends a backup
     place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
     services = {}  # as whom the agent asks the service: services.json
+    services = {}  # services.json
 
     def setUp(self):
         self.cloud_port, proxy_port = agent.free_port(), agent.free_port()
@@ -52,6 +53,12 @@ class Cloud:
         super().start()
 
     def ask(self, method, path, value=None, **headers):
+        directory = self.directory / "root/Library/Application Support/KivAgent"
+        directory.mkdir(parents=True, exist_ok=True)
+        (directory / "services.json").write_text(json.dumps(self.services))
+        super().start()
+
+    def ask(self, method, path, value=None):
         url = f"http://127.0.0.1:{self.cloud_port}{path}"
         request = urllib.request.Request(url, json.dumps(value).encode(), {"Connection": "close"} | headers, method=method)
         with urllib.request.urlopen(request) as reply:
@@ -213,6 +220,25 @@ class GoogleCloudStorage(Cloud, agent.AgentTest):
         self.add_location()
         buckets = self.agent.post("/api/v1/gcsBuckets", refreshToken="google-refresh", projectNumber="7")
         self.assertEqual([bucket["name"] for bucket in buckets], ["backups"])
+
+class OneDrive(Cloud, agent.AgentTest):
+    add = "addOneDriveStorageLocation", {"secret": "microsoft-refresh"}
+    look_up = "accountEmailAddressForMSGraphRefreshToken", {"refreshToken": "microsoft-refresh"}
+    secrets = ["microsoft-refresh", "microsoft-access", "microsoft-permission"]
+    remote = """:onedrive,drive_id=drive,drive_type=business,token='{"access_token":"rclone"}':Kiv Backup Data"""
+    services = {"microsoft": {"clientId": "id", "clientSecret": "secret", "redirectURI": "https://kiv"}}
+
+    def test_keeps_the_newest_refresh_token(self):
+        self.make_files()
+        location = self.agent.post("/api/v1/addSharePointStorageLocation", secret="microsoft-refresh")
+        plan = self.add_plan("secret", location=location)
+        self.back_up(plan)
+        self.ask("PUT", "/revoked", ["microsoft-refresh"])
+        self.back_up(plan)
+        self.end()
+        self.start()
+        self.back_up(plan)
+        self.assert_restores(plan, "restored")
 
 
 if __name__ == "__main__":

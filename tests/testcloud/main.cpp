@@ -13,6 +13,7 @@
 #include "storage/cloud/TestGoogleTokens.h"
 #include "storage/dropbox/TestDropbox.h"
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
+#include "storage/msgraph/TestMSGraph.h"
 
 int main(int argc, char** argv) {
   using namespace kiv;
@@ -22,6 +23,7 @@ int main(int argc, char** argv) {
   cloud.add<TestB2>();
   cloud.add<TestGoogleCloudStorage>();
   cloud.add<TestGoogleTokens>();
+  cloud.add<TestMSGraph>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();

@@ -19,7 +19,6 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
         return reply(addStorageLocation(server_, provider.type, parameters));
       [[fallthrough]];
     case Route::googleSharedDrives:
-    case Route::accountEmailAddressForMSGraph:
     case Route::accountEmailAddressForPCloud:
     case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
@@ -34,6 +33,8 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
                                         truth(parameters, "useDualStackHostname")));
     case Route::gcsBuckets:
       return googleCloudBuckets(server_.cloud, parameters);
+    case Route::accountEmailAddressForMSGraph:
+      return accountEmailAddressJSON(server_, "onedrive", {{"secret", text(parameters, "refreshToken")}});
     case Route::oauthCode:
       return Json::object();
     case Route::updateStorageLocationName:

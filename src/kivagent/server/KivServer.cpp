@@ -13,6 +13,7 @@
 #include "storage/dropbox/DropboxLocations.h"
 #include "storage/googlecloud/GoogleCloudLocations.h"
 #include "storage/local/FolderLocations.h"
+#include "storage/msgraph/MSGraphLocations.h"
 #include "storage/s3/S3Locations.h"
 #include "storage/sftp/SFTPLocations.h"
 #include "storage/shares/ShareLocations.h"
@@ -80,6 +81,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerS3Locations(registry, cloud);
   registerB2Locations(registry, cloud, itemDBs);
   registerGoogleCloudLocations(registry, cloud);
+  registerMSGraphLocations(registry, cloud);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)
