@@ -24,6 +24,7 @@ int main(int argc, char** argv) {
   cloud.add<TestGoogleCloudStorage>();
   cloud.add<TestGoogleTokens>();
   cloud.add<TestMSGraph>();
+  cloud.add<TestGoogleTokens>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();
