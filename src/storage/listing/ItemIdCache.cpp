@@ -58,7 +58,23 @@ Result<ItemsByName> childrenOf(Connection& db, const std::string& directoryItemI
 
 Result<std::unique_ptr<ItemIdCache>> ItemIdCache::open(int64_t storageLocationDbId, std::string rootFolderId) {
   auto database = TRY(openCacheDatabase(storageLocationDbId, kSchema));
+  TRY(database->inDatabase([](Connection& db) { return db.execute("DELETE FROM loaded_directories"); }));
   return std::unique_ptr<ItemIdCache>(new ItemIdCache(std::move(database), std::move(rootFolderId)));
+}
+
+Result<ItemIdCache::PathLock> ItemIdCache::lockPath(const std::string& path, OpDelegate* opDelegate) {
+  std::unique_lock lock(mutex_);
+  while (!lockedPaths_.insert(path).second) {
+    unlocked_.wait_for(lock, std::chrono::milliseconds(500));
+    lock.unlock();
+    TRY(shouldContinue(opDelegate));
+    lock.lock();
+  }
+  return PathLock(nullptr, [this, path](void*) {
+    const std::lock_guard lock(mutex_);
+    lockedPaths_.erase(path);
+    unlocked_.notify_all();
+  });
 }
 
 // --- Looking up ---
@@ -70,24 +86,6 @@ Result<ItemIdCache::ItemId> ItemIdCache::selectItemIdForPath(const std::string& 
     if (!TRY(row.next())) return fail(errorDomain, -2, fmt::format("Item {} not found", path));
     return ItemId{row.text(0), row.integer(1) != 0};
   });
-}
-
-Result<ItemIdCache::ItemId> ItemIdCache::itemIdForPath(const std::string& path, const ListDirectory& listDirectory) {
-  auto found = selectItemIdForPath(path);
-  if (found || !found.error().isErrorWithDomain(errorDomain, -2)) return found;
-  TRY(loadDir(stringByDeletingLastPathComponent(path), listDirectory));
-  return selectItemIdForPath(path);
-}
-
-Result<> ItemIdCache::loadDir(const std::string& path, const ListDirectory& listDirectory) {
-  if (path != "/") {
-    const std::string parent = stringByDeletingLastPathComponent(path);
-    if (!dirIsLoaded(parent)) TRY(loadDir(parent, listDirectory));
-    const auto found = selectItemIdForPath(parent);
-    if (found && !found->isDirectory)
-      return fail(errorDomain, -1, fmt::format("parent dir {} is not a directory?!", parent));
-  }
-  return listDirectory(path);
 }
 
 bool ItemIdCache::dirIsLoaded(const std::string& path) {
@@ -106,13 +104,29 @@ Result<ItemsByName> ItemIdCache::itemsByNameInDirectory(const std::string& path)
 
 // --- Changing ---
 
+void ItemIdCache::noteChange(const std::string& path) {
+  const auto listed = changedNames_.find(stringByDeletingLastPathComponent(path));
+  if (listed != changedNames_.end()) listed->second.insert(lastPathComponent(path));
+}
+
+Result<> ItemIdCache::willListDirectory(const std::string& path) {
+  return database_->inDatabase([&](Connection&) -> Result<> {
+    changedNames_[path].clear();
+    return {};
+  });
+}
+
 Result<> ItemIdCache::setItemsByName(const ItemsByName& items, const std::string& directoryItemId,
                                      const std::string& directoryPath) {
   return database_->inTransaction([&](Connection& db) -> Result<> {
+    const auto noted = changedNames_.extract(directoryPath);
+    const std::set<std::string> changed = noted ? noted.mapped() : std::set<std::string>();
     const ItemsByName known = TRY(childrenOf(db, directoryItemId));
     for (const auto& [name, item] : known)
-      if (!items.contains(name)) TRY(removeAtAndBelow(db, stringByAppendingPathComponent(directoryPath, name)));
+      if (!items.contains(name) && !changed.contains(name))
+        TRY(removeAtAndBelow(db, stringByAppendingPathComponent(directoryPath, name)));
     for (const auto& [name, item] : items) {
+      if (changed.contains(name)) continue;
       const std::string path = stringByAppendingPathComponent(directoryPath, name);
       const auto before = known.find(name);
       if (before == known.end() || before->second.itemId != item.itemId) TRY(removeAtAndBelow(db, path));
@@ -131,25 +145,36 @@ Result<> ItemIdCache::setItemsByName(const ItemsByName& items, const std::string
 Result<std::string> ItemIdCache::insertItem(const Item& item, const std::string& parentItemId,
                                             const std::string& path) {
   if (item.itemId.empty()) return fail(errorDomain, -1, "insertItem: missing itemId");
-  TRY(database_->inDatabase(
-      [&](Connection& db) { return insert(db, "ON CONFLICT (path) DO NOTHING", item, parentItemId, path); }));
+  TRY(database_->inDatabase([&](Connection& db) {
+    noteChange(path);
+    return insert(db, "ON CONFLICT (path) DO NOTHING", item, parentItemId, path);
+  }));
   const ItemId stored = TRY(selectItemIdForPath(path));
   return stored.itemId;
 }
 
-Result<> ItemIdCache::updateItemId(const std::string& itemId, const std::string& path) {
-  TRY(database_->inDatabase(
-      [&](Connection& db) { return db.execute("UPDATE items SET item_id = ? WHERE path = ?", itemId, path); }));
-  return {};
+Result<> ItemIdCache::replaceItem(const Item& item, const std::string& parentItemId, const std::string& path) {
+  return database_->inTransaction([&](Connection& db) -> Result<> {
+    noteChange(path);
+    TRY(db.execute("DELETE FROM items WHERE path = ?", path));
+    TRY(insert(db, "", item, parentItemId, path));
+    return {};
+  });
 }
 
 Result<> ItemIdCache::removeFile(const std::string& path) {
-  TRY(database_->inDatabase([&](Connection& db) { return db.execute("DELETE FROM items WHERE path = ?", path); }));
-  return {};
+  return database_->inDatabase([&](Connection& db) -> Result<> {
+    noteChange(path);
+    TRY(db.execute("DELETE FROM items WHERE path = ?", path));
+    return {};
+  });
 }
 
 Result<> ItemIdCache::removeDir(const std::string& path) {
-  return database_->inTransaction([&](Connection& db) { return removeAtAndBelow(db, path); });
+  return database_->inTransaction([&](Connection& db) -> Result<> {
+    noteChange(path);
+    return removeAtAndBelow(db, path);
+  });
 }
 
 Result<> ItemIdCache::markDirNotLoaded(const std::string& path) {

@@ -58,7 +58,9 @@ TEST_F(ItemIdCacheTest, KeepsListings) {
                    .checksum = "md5:x"};
   ASSERT_TRUE(cache_->setItemsByName(listing({large, directory("a", "2")}), "root", "/"));
   ASSERT_TRUE(cache_->setItemsByName({}, "2", "/a"));
+  EXPECT_TRUE(cache_->dirIsLoaded("/a"));
   cache_ = open();
+  EXPECT_FALSE(cache_->dirIsLoaded("/a"));
   const Item read = cache_->itemsByNameInDirectory("/")->at("large");
   EXPECT_EQ(read.description(), large.description());
   EXPECT_EQ(read.fileSize, large.fileSize);
@@ -71,8 +73,9 @@ TEST_F(ItemIdCacheTest, KeepsListings) {
   EXPECT_EQ(cache_->insertItem(file("b", "3"), "2", "/a/b"), "3");
   EXPECT_EQ(cache_->insertItem(file("b", "4"), "2", "/a/b"), "3");
   EXPECT_FALSE(cache_->insertItem(file("c", ""), "2", "/a/c"));
-  ASSERT_TRUE(cache_->updateItemId("4", "/a/b"));
+  ASSERT_TRUE(cache_->replaceItem({.name = "b", .itemId = "4", .fileSize = 8}, "2", "/a/b"));
   EXPECT_EQ(idOf("/a/b"), "4");
+  EXPECT_EQ(cache_->itemsByNameInDirectory("/a")->at("b").fileSize, 8);
   ASSERT_TRUE(cache_->removeFile("/a/b"));
   EXPECT_EQ(idOf("/a/b"), "");
 
@@ -106,23 +109,18 @@ TEST_F(ItemIdCacheTest, ForgetsWhatLayBelowADirectoryThatIsGone) {
   EXPECT_THAT(names("/aXb"), ElementsAre("c"));
 }
 
-TEST_F(ItemIdCacheTest, AsksForListingsOnTheWay) {
-  std::vector<std::string> listed;
-  const auto list = [&](const std::string& path) -> Result<> {
-    listed.push_back(path);
-    const auto itemId = TRY(cache_->selectItemIdForPath(path));
-    const auto items = path == "/"    ? listing({directory("a", "1"), file("f", "2")})
-                       : path == "/a" ? listing({directory("b", "3")})
-                                      : listing({file("c", "4")});
-    return cache_->setItemsByName(items, itemId.itemId, path);
-  };
-  EXPECT_EQ(cache_->itemIdForPath("/a/b/c", list)->itemId, "4");
-  EXPECT_THAT(listed, ElementsAre("/", "/a", "/a/b"));
-  EXPECT_EQ(cache_->itemIdForPath("/a/b/c", list)->itemId, "4");
-  EXPECT_EQ(listed.size(), 3);
-  EXPECT_EQ(cache_->itemIdForPath("/a/b/none", list).error().code(), -2);
-  EXPECT_THAT(listed, ElementsAre("/", "/a", "/a/b", "/a/b"));
-  EXPECT_EQ(cache_->itemIdForPath("/f/x/y", list).error().code(), -1);
+TEST_F(ItemIdCacheTest, KeepsWhatChangedDuringAListing) {
+  ASSERT_TRUE(cache_->setItemsByName(listing({file("replaced", "1"), file("removed", "2")}), "root", "/"));
+  const auto old = listing({file("replaced", "1"), file("removed", "2"), file("others", "3")});
+  ASSERT_TRUE(cache_->willListDirectory("/"));
+  ASSERT_TRUE(cache_->insertItem(file("new", "4"), "root", "/new"));
+  ASSERT_TRUE(cache_->replaceItem(file("replaced", "5"), "root", "/replaced"));
+  ASSERT_TRUE(cache_->removeFile("/removed"));
+  ASSERT_TRUE(cache_->setItemsByName(old, "root", "/"));
+  EXPECT_EQ(idOf("/new") + idOf("/replaced") + idOf("/removed") + idOf("/others"), "453");
+  ASSERT_TRUE(cache_->willListDirectory("/"));
+  ASSERT_TRUE(cache_->setItemsByName(old, "root", "/"));
+  EXPECT_THAT(names("/"), ElementsAre("others", "removed", "replaced"));
 }
 
 TEST_F(ItemIdCacheTest, BeginsAnewWhenItCannotReadWhatIsThere) {
@@ -147,7 +145,7 @@ TEST_F(ItemIdCacheTest, BeginsAnewWhenItCannotReadWhatIsThere) {
   ItemIdCacheFactory caches;
   const auto shared = caches.cache(7, "root").value();
   EXPECT_EQ(shared, caches.cache(7, "root").value());
-  EXPECT_TRUE(shared->dirIsLoaded("/"));
+  EXPECT_TRUE(shared->selectItemIdForPath("/a"));
 }
 
 }  // namespace
