@@ -13,6 +13,7 @@
 #include "storage/cloud/TestGoogleTokens.h"
 #include "storage/dropbox/TestDropbox.h"
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
+#include "storage/googledrive/TestGoogleDrive.h"
 #include "storage/msgraph/TestMSGraph.h"
 
 int main(int argc, char** argv) {
@@ -22,9 +23,9 @@ int main(int argc, char** argv) {
   cloud.add<TestDropbox>();
   cloud.add<TestB2>();
   cloud.add<TestGoogleCloudStorage>();
-  cloud.add<TestGoogleTokens>();
   cloud.add<TestMSGraph>();
   cloud.add<TestGoogleTokens>();
+  cloud.add<TestGoogleDrive>().addSharedDrive("Team");
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();

@@ -18,12 +18,19 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
           server_.registry.provider(provider.type))
         return reply(addStorageLocation(server_, provider.type, parameters));
       [[fallthrough]];
-    case Route::googleSharedDrives:
-    case Route::accountEmailAddressForPCloud:
-    case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
     case Route::b2Buckets:
       return b2Buckets(server_.cloud, parameters);
+    case Route::s3BucketNames:
+    case Route::b2Buckets:
+    case Route::gcsBuckets:
+    case Route::setDualStackHostname:
+    case Route::accountEmailAddressForMSGraph:
+    case Route::accountEmailAddressForPCloud:
+    case Route::kivPremiumStoredSize:
+      return unavailable("Storage locations of this type are");
+    case Route::googleSharedDrives:
+      return googleSharedDrivesJSON(server_, text(parameters, "emailAddress"), text(parameters, "refreshToken"));
     case Route::accountEmailAddressForDropbox:
       return accountEmailAddressJSON(server_, "dropbox", {{"secret", text(parameters, "accessToken")}});
     case Route::s3BucketNames:

@@ -12,6 +12,7 @@
 #include "storage/b2/B2Locations.h"
 #include "storage/dropbox/DropboxLocations.h"
 #include "storage/googlecloud/GoogleCloudLocations.h"
+#include "storage/googledrive/GoogleDriveLocations.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/msgraph/MSGraphLocations.h"
 #include "storage/s3/S3Locations.h"
@@ -82,6 +83,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerB2Locations(registry, cloud, itemDBs);
   registerGoogleCloudLocations(registry, cloud);
   registerMSGraphLocations(registry, cloud);
+  registerGoogleDriveLocations(registry, cloud, itemIdCaches);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)

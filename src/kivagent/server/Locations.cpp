@@ -5,6 +5,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 #include "model/S3Regions.h"
+#include "storage/googledrive/GoogleDrive.h"
 #include "storage/listing/CacheDatabase.h"
 
 namespace kiv {
@@ -96,6 +97,14 @@ Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view provide
   Json object = Json::object();
   json::setIfPresent(object, "emailAddress", location.username);
   return object;
+}
+
+Result<Json> googleSharedDrivesJSON(KivServer& server, const std::string& emailAddress,
+                                    const std::string& refreshToken) {
+  const GoogleDrive drive(server.cloud, {}, {emailAddress, refreshToken});
+  auto drives = drive.sharedDrives(nullptr);
+  if (!drives && drives.error().code() == -12) return Json::array();
+  return drives;
 }
 
 Result<> deleteStorageLocation(KivServer& server, int64_t storageLocationDbId) {

@@ -18,6 +18,10 @@ Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLoca
 // {"emailAddress"}: of the account that a new location with these parameters would have.
 Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view providerType, const Json& params);
 
+// Those that the account sees: none, if it may not have any.
+Result<Json> googleSharedDrivesJSON(KivServer& server, const std::string& emailAddress,
+                                    const std::string& refreshToken);
+
 Result<> deleteStorageLocation(KivServer& server, int64_t storageLocationDbId);
 Result<> renameStorageLocation(KivServer& server, int64_t storageLocationDbId, const std::string& name);
 // Whether a location at AWS is reached over IPv6 too.

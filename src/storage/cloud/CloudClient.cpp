@@ -43,6 +43,15 @@ Seconds CloudRules::doublingPause(int attempt, double most) {
   return Seconds(std::min(most, std::exp2(attempt - 1)) + std::uniform_real_distribution(0.0, 1.0)(random));
 }
 
+Result<> pause(CloudClock& clock, Seconds duration, OpDelegate* opDelegate) {
+  LOG_DEBUG("sleeping for {:.1f} seconds", duration.count());
+  for (const Seconds end = clock.now() + duration; clock.now() < end;) {
+    clock.sleep(std::min(end - clock.now(), Seconds(0.5)));
+    TRY(shouldContinue(opDelegate));
+  }
+  return {};
+}
+
 CloudAddress CloudAddress::of(const std::string& url, const std::string& cloudURL) {
   const size_t scheme = url.find("://");
   const size_t begin = scheme == url.npos ? 0 : scheme + 3;
@@ -111,6 +120,7 @@ Result<CloudReply> CloudCall::attempt(const CloudRequest& request, CloudTransfer
 
   isFinal_ = false;
   TRY(reply);
+  reply->wasRepeated = attempt_ > 1 || transfer.hasRestarted();
   const auto error = client_.rules_.errorOf(authorised, *reply);
   if (!error) return reply;
   LOG_DEBUG("{}: HTTP {}: {}", description_, reply->status, *error);
@@ -131,7 +141,8 @@ Result<> CloudCall::waitAfter(const Error& error) {
     TRY(shouldContinue(opDelegate_));
   }
   TRY(checkLimits(error));
-  if (!isTokenRefused || std::exchange(hasRenewed_, true)) TRY(pause(rules.pause(error, attempt_)));
+  if (!isTokenRefused || std::exchange(hasRenewed_, true))
+    TRY(pause(client_.services_.clock, rules.pause(error, attempt_), opDelegate_));
   LOG_DETAIL("retrying {}: {}", description_, error);
   return {};
 }
@@ -153,16 +164,6 @@ Result<> CloudCall::checkLimits(const Error& error) {
   if (now - *limitedSince_ <= *limit) return {};
   LOG_ERROR("retried for {:.0f} seconds; giving up: {}: {}", (now - *limitedSince_).count(), description_, error);
   return fail(error);
-}
-
-Result<> CloudCall::pause(Seconds duration) {
-  LOG_DEBUG("sleeping for {:.1f} seconds", duration.count());
-  CloudClock& clock = client_.services_.clock;
-  for (const Seconds end = clock.now() + duration; clock.now() < end;) {
-    clock.sleep(std::min(end - clock.now(), Seconds(0.5)));
-    TRY(shouldContinue(opDelegate_));
-  }
-  return {};
 }
 
 }  // namespace kiv

@@ -35,8 +35,9 @@ struct CloudRequest {
 struct CloudReply {
   int status = 0;
   HTTPHeaders headers;
-  Bytes body;           // empty if it went `into` somewhere
-  uint64_t length = 0;  // of the body, wherever it is
+  Bytes body;                // empty if it went `into` somewhere
+  uint64_t length = 0;       // of the body, wherever it is
+  bool wasRepeated = false;  // the service may have done it twice
 
   bool isSuccess() const { return status >= 200 && status < 300; }
   std::string header(const std::string& name) const;  // empty if there is none
@@ -66,6 +67,9 @@ struct CloudRules {
   // 1, 2, 4 ... `most` seconds, and up to one more, so that those who failed together don't come back together.
   static Seconds doublingPause(int attempt, double most);
 };
+
+// Asks the op delegate twice a second.
+Result<> pause(CloudClock& clock, CloudClock::Seconds duration, OpDelegate* opDelegate);
 
 // What all providers share. The agent makes one and lends it.
 struct CloudServices {
@@ -133,7 +137,6 @@ class CloudCall final {
 
  private:
   Result<> checkLimits(const Error& error);
-  Result<> pause(CloudClock::Seconds duration);
 
   const CloudClient& client_;
   OpDelegate* opDelegate_;

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "storage/ItemFS.h"
+#include "storage/cloud/CloudClient.h"
+#include "storage/listing/ListingCaches.h"
+
+namespace kiv {
+
+// A service that knows files and folders only by ids. What does not exist is -2, also a folder's id that names nothing.
+class IdDriveService {
+ public:
+  static constexpr std::string_view kDrives = "/";  // the id of a list of drives, in which nothing can be stored
+
+  struct Traits {
+    std::string_view name;  // "Google Drive"
+    std::string_view errorDomain;
+    std::string_view itemFSErrorDomain;
+    bool fillsShortBuffers = false;  // with the beginning of a longer range; otherwise that is an error
+    bool hasTokenTest = true;
+  };
+  struct Folder {
+    std::string id;
+    std::string path;  // for messages, and where the service has more than one drive
+  };
+  struct Listing {
+    ItemsByName items;
+    std::vector<std::string> merged;  // names that have got what lay in others of the same name
+  };
+
+  virtual ~IdDriveService() = default;
+  virtual const Traits& traits() const = 0;
+  // Of folders that have the same id for ever.
+  virtual std::optional<std::string> fixedId(const std::string& path) const = 0;
+
+  virtual Result<Listing> itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const = 0;
+  // Always as the service has it now.
+  virtual Result<Item> itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const = 0;
+  // The request has the range, and where the bytes go.
+  virtual Result<CloudReply> download(CloudRequest request, const std::string& itemId, const std::string& path,
+                                      DataTransferDelegate* dtd, OpDelegate* opDelegate) const = 0;
+  // Replaces a file, if an id is given.
+  virtual Result<Item> createFile(ByteView contents, const Folder& folder, const std::string& name,
+                                  const std::string& existingId, DataTransferDelegate* dtd,
+                                  OpDelegate* opDelegate) const = 0;
+  // Or finds it.
+  virtual Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const = 0;
+  virtual Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const = 0;
+  virtual Result<uint64_t> freeBytes() const = 0;
+};
+
+// Files by path at such a service, with the ids of a location's cache. When an id is no longer right, since somebody
+// else has removed, moved or replaced something, the folder is listed anew.
+class IdDrive final : public ItemFS {
+ public:
+  // With the cache that the location shares. One that isn't saved yet has one for itself, which begins empty.
+  static Result<std::unique_ptr<IdDrive>> open(std::unique_ptr<IdDriveService> service, CloudClock& clock,
+                                               ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId);
+
+  std::string errorDomain() const override { return std::string(service_->traits().itemFSErrorDomain); }
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                             OpDelegate* opDelegate) override;
+  Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) override;
+  Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
+                                     DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
+                                       DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
+                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
+                            OpDelegate* opDelegate) override;
+  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;
+  Result<uint64_t> freeBytesAtPath(const std::string&) override { return service_->freeBytes(); }
+  Result<> clearItemIdCache() override { return cache_->destroySelf(); }
+  Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) override;
+
+ private:
+  IdDrive(std::unique_ptr<IdDriveService> service, CloudClock& clock, std::shared_ptr<ItemIdCache> cache)
+      : service_(std::move(service)), clock_(clock), cache_(std::move(cache)) {}
+  std::unexpected<Error> failure(std::string text, int64_t code = -1) const {
+    return fail(service_->traits().errorDomain, code, std::move(text));
+  }
+
+  Result<ItemIdCache::ItemId> itemIdForPath(const std::string& path, OpDelegate* opDelegate);
+  enum class When { unlessLoaded, always };
+  Result<> list(const std::string& path, When when, OpDelegate* opDelegate);
+  Result<std::string> makeFolder(const std::string& path, OpDelegate* opDelegate);
+  Result<CloudReply> read(const CloudRequest& request, const std::string& path, bool refresh, DataTransferDelegate* dtd,
+                          OpDelegate* opDelegate);
+  Result<Item> store(ByteView contents, const std::string& path, DataTransferDelegate* dtd, OpDelegate* opDelegate);
+
+  const std::unique_ptr<IdDriveService> service_;
+  CloudClock& clock_;
+  const std::shared_ptr<ItemIdCache> cache_;
+};
+
+}  // namespace kiv

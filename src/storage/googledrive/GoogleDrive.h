@@ -1,0 +1,60 @@
+#pragma once
+
+#include <vector>
+
+#include "storage/cloud/IdDrive.h"
+
+namespace kiv {
+
+// The Drive of one Google account. Paths begin with the drive: "/me" is the account's own one, "/" and its id a shared
+// one. In "/me/appDataFolder" lies what only we can see.
+//
+// A folder may hold several items of one name, and gets them when a request was repeated whose reply had been lost, or
+// when two computers make the same folder. Below the location's own folder they are merged whenever they are seen.
+class GoogleDrive final : public IdDriveService {
+ public:
+  static constexpr std::string_view kErrorDomain = "GoogleDriveErrorDomain";
+
+  struct Account {
+    std::string emailAddress;  // may be empty
+    std::string refreshToken;
+    std::string oauthClientName;  // to whom the user gave the permission; may be empty
+  };
+  // Without a path, nothing is merged.
+  GoogleDrive(CloudServices& services, const StorageLocationOptions& options, const Account& account,
+              std::string rootPath = "");
+
+  Result<Json> sharedDrives(OpDelegate* opDelegate) const;  // as the service describes them
+  Result<> moveItemIdToTrash(const std::string& itemId, const std::string& path, OpDelegate* opDelegate) const;
+
+  const Traits& traits() const override;
+  std::optional<std::string> fixedId(const std::string& path) const override;
+  Result<Listing> itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const override;
+  Result<Item> itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const override;
+  Result<CloudReply> download(CloudRequest request, const std::string& itemId, const std::string& path,
+                              DataTransferDelegate* dtd, OpDelegate* opDelegate) const override;
+  Result<Item> createFile(ByteView contents, const Folder& folder, const std::string& name,
+                          const std::string& existingId, DataTransferDelegate* dtd,
+                          OpDelegate* opDelegate) const override;
+  Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const override;
+  Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const override;
+  Result<uint64_t> freeBytes() const override;
+
+ private:
+  Result<CloudReply> call(std::string method, const std::string& function, const std::string& path,
+                          OpDelegate* opDelegate, const Json& body = {}) const;
+  Result<CloudReply> uploadInPieces(ByteView contents, CloudRequest start, DataTransferDelegate* dtd,
+                                    OpDelegate* opDelegate) const;
+  Result<std::vector<Item>> children(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const;
+  Result<Listing> merged(const std::vector<Item>& items, const Folder& folder, bool areOurs,
+                         OpDelegate* opDelegate) const;
+  Result<> moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
+                     OpDelegate* opDelegate) const;
+  // Of what was just made, perhaps twice.
+  Item onlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const;
+
+  const CloudClient client_;
+  const std::string rootPath_;
+};
+
+}  // namespace kiv
