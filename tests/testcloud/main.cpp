@@ -15,6 +15,7 @@
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
 #include "storage/googledrive/TestGoogleDrive.h"
 #include "storage/msgraph/TestMSGraph.h"
+#include "storage/pcloud/TestPCloud.h"
 
 int main(int argc, char** argv) {
   using namespace kiv;
@@ -26,6 +27,7 @@ int main(int argc, char** argv) {
   cloud.add<TestMSGraph>();
   cloud.add<TestGoogleTokens>();
   cloud.add<TestGoogleDrive>().addSharedDrive("Team");
+  cloud.add<TestPCloud>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();

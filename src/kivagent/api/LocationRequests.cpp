@@ -26,7 +26,6 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
     case Route::gcsBuckets:
     case Route::setDualStackHostname:
     case Route::accountEmailAddressForMSGraph:
-    case Route::accountEmailAddressForPCloud:
     case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
     case Route::googleSharedDrives:
@@ -42,6 +41,9 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
       return googleCloudBuckets(server_.cloud, parameters);
     case Route::accountEmailAddressForMSGraph:
       return accountEmailAddressJSON(server_, "onedrive", {{"secret", text(parameters, "refreshToken")}});
+    case Route::accountEmailAddressForPCloud:
+      return accountEmailAddressJSON(
+          server_, "pcloud", {{"secret", text(parameters, "accessToken")}, {"hostname", text(parameters, "hostname")}});
     case Route::oauthCode:
       return Json::object();
     case Route::updateStorageLocationName:

@@ -15,6 +15,7 @@
 #include "storage/googledrive/GoogleDriveLocations.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/msgraph/MSGraphLocations.h"
+#include "storage/pcloud/PCloudLocations.h"
 #include "storage/s3/S3Locations.h"
 #include "storage/sftp/SFTPLocations.h"
 #include "storage/shares/ShareLocations.h"
@@ -84,6 +85,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerGoogleCloudLocations(registry, cloud);
   registerMSGraphLocations(registry, cloud);
   registerGoogleDriveLocations(registry, cloud, itemIdCaches);
+  registerPCloudLocations(registry, cloud, itemIdCaches);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)
