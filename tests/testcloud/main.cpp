@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "storage/amazondrive/TestAmazonDrive.h"
 #include "storage/b2/TestB2.h"
 #include "storage/cloud/TestGoogleTokens.h"
 #include "storage/dropbox/TestDropbox.h"
@@ -28,6 +29,7 @@ int main(int argc, char** argv) {
   cloud.add<TestGoogleTokens>();
   cloud.add<TestGoogleDrive>().addSharedDrive("Team");
   cloud.add<TestPCloud>();
+  cloud.add<TestAmazonDrive>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();

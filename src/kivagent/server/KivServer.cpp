@@ -9,6 +9,7 @@
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/source/APFSSnapshot.h"
 #include "platform/Exe.h"
+#include "storage/amazondrive/AmazonDriveLocations.h"
 #include "storage/b2/B2Locations.h"
 #include "storage/dropbox/DropboxLocations.h"
 #include "storage/googlecloud/GoogleCloudLocations.h"
@@ -86,6 +87,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerMSGraphLocations(registry, cloud);
   registerGoogleDriveLocations(registry, cloud, itemIdCaches);
   registerPCloudLocations(registry, cloud, itemIdCaches);
+  registerAmazonDriveLocations(registry, cloud, itemIdCaches);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)
