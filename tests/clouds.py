@@ -27,8 +27,6 @@ class Cloud:
     look_up = None  # the request for the account's e-mail address, and what it sends
     secrets = []  # none of these may stand in a log
     remote = None  # the location's folder, as rclone knows it
-    path = "/Kiv Backup Data"  # of a new location
-    remote = None  # the location's folder, as rclone knows it, if it does
     final = []  # statuses with which the service ends a backup
     place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
     services = {}  # as whom the agent asks the service: services.json
@@ -58,10 +56,6 @@ class Cloud:
         directory = self.directory / "root/Library/Application Support/KivAgent"
         directory.mkdir(parents=True, exist_ok=True)
         (directory / "services.json").write_text(json.dumps(self.services))
-        services = self.directory / "root/Library/Application Support/KivAgent/services.json"
-        services.parent.mkdir(parents=True, exist_ok=True)
-        client = {"clientId": "id", "clientSecret": "secret"}
-        services.write_text(json.dumps({"googleDrive": client, "amazonDrive": client}))
         super().start()
 
     def ask(self, method, path, value=None):
@@ -117,16 +111,12 @@ class Cloud:
             self.assertNotIn(secret, logs)
 
         # Another reader finds the same.
-        if not self.remote:
-            return
         self.ask("PUT", "/faults", [])
         self.rclone("copy", self.remote, self.store)
         self.rclone("check", self.store, self.remote)
         self.assert_stored(plan, password="secret")
 
     def test_restores_what_another_client_stored(self):
-        if not self.remote:
-            self.skipTest("rclone doesn't know the provider")
         self.make_files()
         plan = self.add_plan("secret", location=agent.AgentTest.add_location(self))
         self.back_up(plan)
@@ -138,9 +128,8 @@ class Cloud:
         self.make_files()
         plan = self.add_plan()
         self.ask("PUT", "/faults", [{"every": 1, "status": 503}])
-        count = self.ask("GET", "/count")
         self.start_backup(plan)
-        agent.wait_for(lambda: self.ask("GET", "/count") > count + 3, "longer pauses")
+        agent.wait_for(lambda: self.ask("GET", "/count") > 5, "longer pauses")
         begin = time.monotonic()
         self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
         self.wait_for_end(self.activities(plan)[0]["uuid"])
@@ -252,6 +241,18 @@ class OneDrive(Cloud, agent.AgentTest):
         self.assert_restores(plan, "restored")
 
 
+class GoogleDrive(Cloud, agent.AgentTest):
+    add = "addGoogleStorageLocation", {"storageLocation": {"username": "anna@example.com"}, "password": "google-refresh"}
+    secrets = ["google-refresh"] + [f"google-access-{number}" for number in range(1, 20)]
+    place = "anna@example.com", "/me/Kiv Backup Data"
+    services = {"googleDrive": {"clientId": "id", "clientSecret": "secret"}}
+    remote = """:drive,token='{"access_token":"google-access-0","expiry":"2099-01-01T00:00:00Z"}':Kiv Backup Data"""
+
+    def test_shared_drives(self):
+        drives = self.agent.post("/api/v1/googleSharedDrives", emailAddress="anna@example.com", refreshToken="google-refresh")
+        self.assertEqual([drive["name"] for drive in drives], ["Team"])
+
+
 class PCloud(Cloud, agent.AgentTest):
     add = "addPCloudStorageLocation", {"secret": "pcloud-token", "hostname": "api.pcloud.com"}
     look_up = "accountEmailAddressForPCloudAccessToken", {"accessToken": "pcloud-token", "hostname": "api.pcloud.com"}
@@ -262,6 +263,7 @@ class PCloud(Cloud, agent.AgentTest):
 
 class AmazonDrive(Cloud, agent.AgentTest):
     add = "addAmazonDriveStorageLocation", {"refreshToken": "amazon-refresh"}
+    services = {"amazonDrive": {"clientId": "id", "clientSecret": "secret"}}
     secrets = ["amazon-refresh"] + [f"amazon-access-{number}" for number in range(1, 20)]
 
 

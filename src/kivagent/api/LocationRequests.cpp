@@ -18,16 +18,10 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
           server_.registry.provider(provider.type))
         return reply(addStorageLocation(server_, provider.type, parameters));
       [[fallthrough]];
+    case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
     case Route::b2Buckets:
       return b2Buckets(server_.cloud, parameters);
-    case Route::s3BucketNames:
-    case Route::b2Buckets:
-    case Route::gcsBuckets:
-    case Route::setDualStackHostname:
-    case Route::accountEmailAddressForMSGraph:
-    case Route::kivPremiumStoredSize:
-      return unavailable("Storage locations of this type are");
     case Route::googleSharedDrives:
       return googleSharedDrivesJSON(server_, text(parameters, "emailAddress"), text(parameters, "refreshToken"));
     case Route::accountEmailAddressForDropbox:
