@@ -1,6 +1,7 @@
 #include "storage/cloud/AccessTokens.h"
 
 #include "core/base/ZoLog.h"
+#include "core/http/PatientLock.h"
 
 namespace kiv {
 namespace {
@@ -28,8 +29,7 @@ Result<AccessToken> AccessTokens::token(const std::string& key, const Grant& gra
   };
   if (auto token = known(); isFresh(token)) return *std::move(token);
 
-  std::unique_lock renewal(entry.renewal, std::defer_lock);
-  while (!renewal.try_lock_for(std::chrono::milliseconds(500))) TRY(shouldContinue(opDelegate));
+  const auto renewal = TRY(lockPatiently(entry.renewal, opDelegate));
   auto old = known();
   if (isFresh(old)) return *std::move(old);  // somebody else was faster
 
