@@ -26,6 +26,11 @@ class BlobLocReader final {
   // The plaintext lies in one of the buffers, and stays there until that is used again.
   Result<ByteView> readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                             OpDelegate* opDelegate);
+  // The same for a blob that somebody else has read: its stored form fills the start of the encryptedCompressedBuffer.
+  Result<ByteView> decodeBlob(const BlobLoc& blobLoc, uint64_t storedLength, BufferSet& buffers) const {
+    return blobReader_.decryptAndUncompressBufferSet(buffers, storedLength, blobLoc.stretchEncryptionKey,
+                                                     blobLoc.compressionType);
+  }
   Result<Tree> treeWithBlobLoc(const BlobLoc& blobLoc, BufferSet& buffers, OpDelegate* opDelegate);
 
   // For as long as an index is rebuilt; then null again.

@@ -1,11 +1,22 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <string_view>
 
 #include "backupset/read/BlobLocReader.h"
 
 namespace kiv {
+
+// What a restore reads from, as a retriever for it must know it. All of this outlives the retriever.
+struct ArchivedBackupSet {
+  const StorageLocation& location;
+  const StorageLocationFS& slfs;
+  BlobLocReader& reader;
+  bool containsGlacierArchives;   // "glacier:VAULT:ARCHIVE" as places of blobs
+  const Json& destinationParams;  // of the restore: "glacierRetrievalTier"
+  const std::string& activityUUID;
+};
 
 // Reads the blobs of a restore. This one is for storage locations whose objects can be read at any time. One with an
 // archive overrides it all: there, objects must be requested, and can be read hours later. Any thread.
@@ -19,15 +30,18 @@ class ArchiveRetriever {
   // Whether data of this storage class can only be read after a request.
   virtual bool needsRequests(std::string_view /*storageClass*/) const { return false; }
   virtual Result<> prepare(OpDelegate*) { return {}; }  // once, before all else
-  // Asks for the object that holds the blob, once for each object: false for one that was asked for before. The path
-  // is the file that needs it.
-  virtual Result<bool> request(const BlobLoc&, const std::string& /*path*/, OpDelegate*) { return false; }
+  // Asks for the object that holds the blob, once for each object: false for one that was asked for before. Called for
+  // all blobs first, and then again for those that can't be read yet, which may have come and gone. What is refused is
+  // told by read().
+  virtual bool request(const BlobLoc&, OpDelegate*) { return false; }
   // Fails with -45, in whatever domain, as long as the object can't be downloaded.
   virtual Result<ByteView> read(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                                 OpDelegate* opDelegate) {
     return reader_.readBlob(blobLoc, buffers, dtd, opDelegate);
   }
   virtual void finish() {}  // always, also after a stop or when prepare() failed
+
+  std::chrono::milliseconds pause{30'000};  // before what can't be downloaded yet is tried again
 
  protected:
   BlobLocReader& reader_;

@@ -296,7 +296,7 @@ std::string NodeRestoreItem::path() const {
 void NodeRestoreItem::process(RestoreItemWorker& worker) const {
   if (node().isTree()) return TreeRestoreItem::process(*this, worker);
   if (worker.pass.requestsArchivedObjects)
-    worker.requestArchivedObjects(node(), path());
+    worker.requestArchivedObjects(node());
   else
     Writer(worker, *this).process();
   directory->childDidFinish(worker);

@@ -24,7 +24,8 @@ Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& blobLoc) {
   ++pass.restore.waitingForArchive;
   while (isWaitedFor(blob) && !pass.stopForRequests()) {
     LOG_INFO("waiting for object: {}", *blobLoc.relativePath);
-    if (!sleepUntil(pass.stopToken(), std::chrono::steady_clock::now() + std::chrono::seconds(30))) break;
+    archive.request(blobLoc, &pass);
+    if (!sleepUntil(pass.stopToken(), std::chrono::steady_clock::now() + archive.pause)) break;
     blob = archive.read(blobLoc, buffers, &dtd_, &pass);
   }
   --pass.restore.waitingForArchive;
@@ -32,11 +33,9 @@ Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& blobLoc) {
   return blob;
 }
 
-void RestoreItemWorker::requestArchivedObjects(const Node& node, const std::string& path) {
+void RestoreItemWorker::requestArchivedObjects(const Node& node) {
   const auto request = [&](const BlobLoc& blobLoc) {
-    if (const auto isNew = pass.restore.archive->request(blobLoc, path, &pass); !isNew)
-      pass.restore.errorOccurred(isNew.error(), path);
-    else if (*isNew)
+    if (!pass.stopToken().stop_requested() && pass.restore.archive->request(blobLoc, &pass))
       ++pass.restore.objectsRequested;
   };
   for (const BlobLoc& blobLoc : node.dataBlobLocs) request(blobLoc);

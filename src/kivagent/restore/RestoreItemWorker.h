@@ -23,7 +23,7 @@ class RestoreItemWorker final {
 
   // Waits for an object that is not downloadable yet. The bytes lie in one of the buffers.
   Result<ByteView> readBlob(const BlobLoc& blobLoc);
-  void requestArchivedObjects(const Node& node, const std::string& path);
+  void requestArchivedObjects(const Node& node);
 
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
   void applyMetadata(const RestoredItem& item);

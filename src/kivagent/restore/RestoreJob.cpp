@@ -99,7 +99,8 @@ Result<> RestoreJob::restore() {
   BlobLocReader reader(*slfs_, backupSetUUID, decryptor_.get());
   std::unique_ptr<ArchiveRetriever> archive;
   if (services_.makeArchiveRetriever)
-    archive = services_.makeArchiveRetriever(location, *slfs_, reader, request_.destinationParams);
+    archive = services_.makeArchiveRetriever(
+        {location, *slfs_, reader, config.containsGlacierArchives, request_.destinationParams, request_.activity.uuid});
   if (!archive) archive = std::make_unique<ArchiveRetriever>(reader);
   restore_.blobLocReader = &reader;
   restore_.archive = archive.get();

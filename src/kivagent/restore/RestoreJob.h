@@ -37,9 +37,7 @@ struct RestoreServices {
   const StorageServices& storage;
   RecordsInUse& recordsInUse;
   // For a location with an archive; null for others. May be absent.
-  std::function<std::unique_ptr<ArchiveRetriever>(const StorageLocation&, const StorageLocationFS&, BlobLocReader&,
-                                                  const Json& destinationParams)>
-      makeArchiveRetriever = {};
+  std::function<std::unique_ptr<ArchiveRetriever>(const ArchivedBackupSet&)> makeArchiveRetriever = {};
 };
 
 // Restores what was selected of one backup record to a directory. All of the selection must be in the record, or

@@ -369,7 +369,7 @@ TEST_F(RestoreJobTest, RestoresManySmallFilesInLittleTimeAndMemory) {
 // Objects can be read once all have been requested.
 struct Archive final : ArchiveRetriever {
   using ArchiveRetriever::ArchiveRetriever;
-  Result<bool> request(const BlobLoc& blobLoc, const std::string&, OpDelegate*) override {
+  bool request(const BlobLoc& blobLoc, OpDelegate*) override {
     const std::lock_guard lock(mutex);
     return requested.insert(blobLoc.blobIdentifier).second;
   }
@@ -384,9 +384,7 @@ struct Archive final : ArchiveRetriever {
 };
 
 TEST_F(RestoreJobTest, RequestsArchivedObjectsWhenItMeetsOne) {
-  services_.makeArchiveRetriever = [](const auto&, const auto&, BlobLocReader& reader, const auto&) {
-    return std::make_unique<Archive>(reader);
-  };
+  services_.makeArchiveRetriever = [](const ArchivedBackupSet& set) { return std::make_unique<Archive>(set.reader); };
   const auto activity = restore(directory({{"a", file("a")}, {"d", directory({{"b", file("b")}})}}));
   EXPECT_EQ(activity.errorCount, 0) << log();
   EXPECT_FALSE(activity.aborted);

@@ -129,12 +129,12 @@ class TestRestore : public testing::Test, public JobHost, private StorageLocatio
 
   inline static int lastActivity_ = 0;
   uint64_t lastInode_ = 0;
-  ItemFSRegistry registry_;
   const LocalKeyCryptor cryptor_ = LocalKeyCryptor::open(kTestRoot.directory).value();
-  const SecretStore secrets_{cryptor_, kTestRoot.directory};
-  const StorageServices storage_{registry_, secrets_, *this};
 
  protected:
+  ItemFSRegistry registry_;
+  const SecretStore secrets_{cryptor_, kTestRoot.directory};
+  const StorageServices storage_{registry_, secrets_, *this};
   std::optional<RecordsInUse> recordsInUse_ =
       std::optional<RecordsInUse>(std::in_place);  // made anew by the next agent
   RestoreServices services_{storage_, *recordsInUse_};

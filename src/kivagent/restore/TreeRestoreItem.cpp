@@ -88,7 +88,7 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     if (worker.pass.stopToken().stop_requested()) return;
     const Node& node = *parent->child(directory->index_).node;
     if (worker.pass.requestsArchivedObjects) {
-      worker.requestArchivedObjects(node, directory->path());
+      worker.requestArchivedObjects(node);
     } else {
       const RestoredItem item{node, directory->descriptor(), directory->path(), directory->wasThere_};
       worker.applyMetadata(item);

@@ -5,6 +5,7 @@
 #include "backupset/read/BackupRecordReader.h"
 #include "core/base/Text.h"
 #include "core/crypto/Random.h"
+#include "kivagent/archive/AWSArchiveRetriever.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "kivagent/server/BackupSets.h"
 #include "kivagent/upkeep/BackupDeleter.h"
@@ -165,9 +166,13 @@ Result<Activity> restore(KivServer& server, RestoreParams params, const Json& do
                          .overwriteExistingFiles = json::truth(document, "overwriteExistingFiles").value_or(false),
                          .requestor = {document::read<uint32_t>(document, "requestorUID").value_or(::geteuid()),
                                        document::read<uint32_t>(document, "requestorGID").value_or(::getegid())}};
-  TRY(server.agent.restores.startJob(
-      activity.uuid, std::make_unique<RestoreJob>(std::move(request),
-                                                  RestoreServices{server.storage, server.recordsInUse}, server.agent)));
+  const RestoreServices services{.storage = server.storage,
+                                 .recordsInUse = server.recordsInUse,
+                                 .makeArchiveRetriever = [&server](const ArchivedBackupSet& archived) {
+                                   return AWSArchiveRetriever::make(archived, server.cloud);
+                                 }};
+  TRY(server.agent.restores.startJob(activity.uuid,
+                                     std::make_unique<RestoreJob>(std::move(request), services, server.agent)));
   return activity;
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
+#include "kivagent/archive/AWSArchiveRetriever.h"
 #include "kivagent/server/Administrators.h"
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/source/APFSSnapshot.h"
@@ -107,6 +108,7 @@ void KivServer::prepareDirectories() {
   if (::geteuid() == 0)
     for (const std::string& logs : {constants.agentLogsDir, directory + "/logs"})
       if (const auto made = ensureDirectoryExists(logs); made) restrictLogsDirToAdmins(logs);
+  AWSArchiveRetriever::discardEarlierOutputs();
   if (const auto marked = markAsCache(directory + "/cache.noindex"); !marked)
     LOG_WARN("failed to exclude cache.noindex directory from backups: {}", marked.error());
 }

@@ -6,6 +6,7 @@
 #include "core/base/ZoLog.h"
 #include "model/S3Regions.h"
 #include "storage/StorageLocationFS.h"
+#include "storage/s3/GlacierService.h"
 #include "storage/s3/S3ItemFS.h"
 
 namespace kiv {
@@ -44,8 +45,14 @@ Result<OpenedItemFS> open(ItemFSRequest& request, CloudServices& services) {
   }
   S3Service service = serviceFor(request, services);
   const bool isOn = TRY(isVersioned(request, service));
-  return OpenedItemFS{.itemFS = std::make_unique<S3ItemFS>(std::move(service), isOn),
+  OpenedItemFS opened{.itemFS = std::make_unique<S3ItemFS>(std::move(service), isOn),
                       .pathPrefix = request.location.path.value_or("")};
+  if (request.location.providerType == "s3")
+    opened.deleteArchive = [glacier = GlacierService(request.location, *request.password, services)](
+                               const std::string& archiveId, const std::string& vault, OpDelegate* opDelegate) {
+      return glacier.deleteArchive(vault, archiveId, opDelegate);
+    };
+  return opened;
 }
 
 // --- New locations ---

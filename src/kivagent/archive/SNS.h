@@ -1,0 +1,31 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "storage/s3/AWSService.h"
+
+namespace kiv {
+
+// AWS's notifications: who has news publishes them to a topic, and queues subscribe to it.
+class SNS final {
+ public:
+  static constexpr std::string_view errorDomain = "SNSErrorDomain";
+
+  SNS(const StorageLocation& location, const std::string& secretAccessKey, CloudServices& services)
+      : service_("sns", location, secretAccessKey, services) {}
+
+  // These answer the ARN of what was made.
+  Result<std::string> createTopic(const std::string& name, OpDelegate* opDelegate) const;
+  Result<std::string> subscribe(const std::string& queueArn, const std::string& topicArn, OpDelegate* opDelegate) const;
+  Result<> deleteTopic(const std::string& topicArn, OpDelegate* opDelegate) const;  // with its subscriptions
+
+ private:
+  // Answers what stands in <{action}Response><{action}Result><{name}>.
+  Result<std::string> send(const std::string& action, std::map<std::string, std::string> parameters,
+                           const std::string& name, OpDelegate* opDelegate) const;
+
+  const AWSService service_;
+};
+
+}  // namespace kiv
