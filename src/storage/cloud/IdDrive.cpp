@@ -4,6 +4,7 @@
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "storage/cloud/CloudRead.h"
 
 namespace kiv {
 namespace {
@@ -116,23 +117,9 @@ Result<Bytes> IdDrive::contentsOfFileAtPath(const std::string& path, bool refres
 
 Result<uint64_t> IdDrive::readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                               DataTransferDelegate* dtd, OpDelegate* opDelegate) {
-  if (!range) {
-    const Bytes contents = TRY(contentsOfFileAtPath(path, true, dtd, opDelegate));
-    const size_t count = std::min(contents.size(), buffer.size());
-    std::copy_n(contents.begin(), count, buffer.begin());
-    return count;
-  }
-  if (range->length > buffer.size() && !service_->traits().fillsShortBuffers)
+  if (range && range->length > buffer.size() && !service_->traits().fillsShortBuffers)
     return failure(fmt::format("{} bytes don't fit into a buffer of {}", range->length, buffer.size()));
-  const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
-  if (length == 0) return 0;
-  const CloudRequest request{
-      .headers = {{"Range", fmt::format("bytes={}-{}", range->location, range->location + length - 1)}},
-      .into = buffer.first(length)};
-  const auto reply = TRY(read(request, path, true, dtd, opDelegate));
-  if (reply.length == length) return length;
-  return failure(
-      fmt::format("requested bytes at {} length {} but got {} bytes", range->location, length, reply.length));
+  return readInto(buffer, range, errorDomain(), [&](const CloudRequest& request) { return read(request, path, true, dtd, opDelegate); });
 }
 
 // --- Writing ---

@@ -11,6 +11,7 @@
 #include "core/crypto/MD5Hash.h"
 #include "core/crypto/Random.h"
 #include "storage/cloud/GoogleTokens.h"
+#include "storage/cloud/CloudRead.h"
 
 namespace kiv {
 namespace {
@@ -305,21 +306,7 @@ Result<Bytes> GoogleCloudStorage::contentsOfFileAtPathWithGeneration(const std::
 Result<uint64_t> GoogleCloudStorage::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
                                                          ByteSpan buffer, DataTransferDelegate*,
                                                          OpDelegate* opDelegate) {
-  if (!range) {
-    const Bytes contents = TRY(download({}, path, "", opDelegate)).body;
-    const size_t count = std::min(contents.size(), buffer.size());
-    std::copy_n(contents.begin(), count, buffer.begin());
-    return count;
-  }
-  const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
-  if (length == 0) return 0;
-  const CloudRequest request{
-      .headers = {{"Range", fmt::format("bytes={}-{}", range->location, range->location + length - 1)}},
-      .into = buffer.first(length)};
-  const auto reply = TRY(download(request, path, "", opDelegate));
-  if (reply.length == length) return length;
-  return fail(kErrorDomain, -1,
-              fmt::format("requested bytes at {} length {} but got {} bytes", range->location, length, reply.length));
+  return readInto(buffer, range, kErrorDomain, [&](const CloudRequest& request) { return download(request, path, "", opDelegate); });
 }
 
 Result<bool> GoogleCloudStorage::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {

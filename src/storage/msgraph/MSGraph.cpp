@@ -9,6 +9,7 @@
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/QuickXorHash.h"
+#include "storage/cloud/CloudRead.h"
 
 namespace kiv {
 namespace {
@@ -120,21 +121,7 @@ Result<Bytes> MSGraph::contentsOfFileAtPath(const std::string& path, bool, DataT
 
 Result<uint64_t> MSGraph::readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                               DataTransferDelegate*, OpDelegate* opDelegate) {
-  if (!range) {
-    const auto contents = TRY(download({}, path, opDelegate)).body;
-    const size_t count = std::min(contents.size(), buffer.size());
-    std::copy_n(contents.begin(), count, buffer.begin());
-    return count;
-  }
-  const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
-  if (length == 0) return 0;
-  const CloudRequest request{
-      .headers = {{"Range", fmt::format("bytes={}-{}", range->location, range->location + length - 1)}},
-      .into = buffer.first(length)};
-  const auto reply = TRY(download(request, path, opDelegate));
-  if (reply.length == length) return length;
-  return fail(kMSGraphErrorDomain, -1,
-              fmt::format("requested bytes at {} length {} but got {} bytes", range->location, length, reply.length));
+  return readInto(buffer, range, kMSGraphErrorDomain, [&](const CloudRequest& request) { return download(request, path, opDelegate); });
 }
 
 // --- Uploads ---
