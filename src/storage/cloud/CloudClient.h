@@ -61,7 +61,7 @@ struct CloudRules {
   int attempts = 0;  // this many failures end the call. With a time limit, only the service's own refusals count.
   std::optional<Seconds> timeLimit;
   Seconds (*pause)(const Error&, int attempt);
-  bool isCounted = false;  // see CloudServices::countedRequests
+  bool isCounted = false;          // see CloudServices::countedRequests
   std::string_view idHeader = {};  // carries a new UUID with each attempt, by which the service's support finds it
 
   // 1, 2, 4 ... `most` seconds, and up to one more, so that those who failed together don't come back together.

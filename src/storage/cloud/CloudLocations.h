@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/Json.h"
+#include "core/base/ZoLog.h"
 #include "storage/ItemFSRegistry.h"
 
 namespace kiv {
@@ -16,6 +17,25 @@ Result<> describeDrive(ItemFSRequest& request, const Json& params, EmailAddress 
   if (!location.name) location.name = location.username.value_or(std::string(location.provider().displayName));
   if (!location.path) location.path = "/Kiv Backup Data";
   return {};
+}
+
+// Whether a bucket keeps old versions. `ask` asks the service, which the location remembers. Only what the service said
+// is kept: a "no" for want of an answer would stand for ever.
+template <class Ask>
+Result<bool> isBucketVersioned(ItemFSRequest& request, const std::string& bucket, Ask ask) {
+  StorageLocation& location = request.location;
+  if (location.s3BucketVersioningIsOn || bucket.empty()) return location.s3BucketVersioningIsOn.value_or(false);
+  LOG_INFO("checking for versioning on bucket {}", bucket);
+  const Result<bool> isOn = ask();
+  if (!isOn) {
+    TRY(shouldContinue(request.opDelegate));
+    LOG_ERROR("error getting versioning for bucket {}: {}", bucket, isOn.error());
+    return false;
+  }
+  location.s3BucketVersioningIsOn = *isOn;
+  TRY(request.saveLocation());
+  LOG_INFO("bucket versioning for storage location {} is {}", location.dbId.value_or(0), *isOn ? "ON" : "OFF");
+  return *isOn;
 }
 
 }  // namespace kiv

@@ -119,7 +119,8 @@ Result<uint64_t> IdDrive::readContentsOfRange(std::optional<ByteRange> range, co
                                               DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   if (range && range->length > buffer.size() && !service_->traits().fillsShortBuffers)
     return failure(fmt::format("{} bytes don't fit into a buffer of {}", range->length, buffer.size()));
-  return readInto(buffer, range, errorDomain(), [&](const CloudRequest& request) { return read(request, path, true, dtd, opDelegate); });
+  return readInto(buffer, range, errorDomain(),
+                  [&](const CloudRequest& request) { return read(request, path, true, dtd, opDelegate); });
 }
 
 // --- Writing ---

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/base/Text.h"
-#include "core/base/ZoLog.h"
+#include "storage/cloud/CloudLocations.h"
 #include "storage/googlecloud/GoogleCloudStorage.h"
 
 namespace kiv {
@@ -11,26 +11,6 @@ namespace {
 
 GoogleCloudStorage storageFor(const ItemFSRequest& request, CloudServices& services) {
   return GoogleCloudStorage(services, request.options, request.password.value_or(""));
-}
-
-// Only what the service said is kept: a "no" for want of an answer would stand for ever.
-Result<bool> isVersioned(ItemFSRequest& request, CloudServices& services) {
-  StorageLocation& location = request.location;
-  const std::string path = location.path.value_or("");
-  if (location.s3BucketVersioningIsOn || std::ranges::count(path, '/') < 2)
-    return location.s3BucketVersioningIsOn.value_or(false);
-  const std::string bucket = lastPathComponent(path);
-  LOG_INFO("checking for versioning on GCS bucket {}", bucket);
-  const auto isOn = storageFor(request, services).isObjectRetentionEnabledForBucket(bucket, request.opDelegate);
-  if (!isOn) {
-    TRY(shouldContinue(request.opDelegate));
-    LOG_ERROR("error checking GCS bucket versioning for {}: {}", bucket, isOn.error());
-    return false;
-  }
-  location.s3BucketVersioningIsOn = *isOn;
-  TRY(request.saveLocation());
-  LOG_INFO("GCS bucket versioning for storage location {} is {}", location.dbId.value_or(0), *isOn ? "ON" : "OFF");
-  return *isOn;
 }
 
 // Fails at once when the service can't be reached: somebody waits for the answer.
@@ -64,10 +44,14 @@ void registerGoogleCloudLocations(ItemFSRegistry& registry, CloudServices& servi
   registry.add(
       "googlecloudstorage",
       [&services](ItemFSRequest& request) -> Result<OpenedItemFS> {
-        const bool isOn = TRY(isVersioned(request, services));
+        const std::string path = request.location.path.value_or("");  // "/PROJECT/BUCKET"
+        const std::string bucket = std::ranges::count(path, '/') < 2 ? "" : lastPathComponent(path);
+        const bool isOn = TRY(isBucketVersioned(request, bucket, [&] {
+          return storageFor(request, services).isObjectRetentionEnabledForBucket(bucket, request.opDelegate);
+        }));
         return OpenedItemFS{.itemFS = std::make_unique<GoogleCloudStorage>(services, request.options,
                                                                            request.password.value_or(""), isOn),
-                            .pathPrefix = request.location.path.value_or("")};
+                            .pathPrefix = path};
       },
       [&services](ItemFSRequest& request, const Json& params) { return describe(request, params, services); });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <limits>
+#include <set>
 
 #include "core/base/DateFormats.h"
 #include "core/base/Text.h"
@@ -238,13 +239,20 @@ Result<IdDriveService::Listing> GoogleDrive::merged(const std::vector<Item>& ite
 
 Result<> GoogleDrive::moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
                                 OpDelegate* opDelegate) const {
-  const auto items = TRY(children({fromId, path}, "", opDelegate));
-  LOG_INFO("moving {} item(s) from duplicate folder to original folder {}", items.size(), path);
-  for (const Item& item : items)
-    TRY(call("PATCH",
-             fmt::format("files/{}?removeParents={}&addParents={}&supportsAllDrives=true&uploadType=multipart",
-                         item.itemId, escaped(fromId), escaped(toId)),
-             path, opDelegate, Json::object()));
+  // What still lies there goes with the folder, so look again for what somebody has stored meanwhile.
+  std::set<std::string> moved;
+  for (bool isComplete = false; !isComplete;) {
+    isComplete = true;
+    for (const Item& item : TRY(children({fromId, path}, "", opDelegate))) {
+      if (!moved.insert(item.itemId).second) continue;
+      isComplete = false;
+      TRY(call("PATCH",
+               fmt::format("files/{}?removeParents={}&addParents={}&supportsAllDrives=true&uploadType=multipart",
+                           item.itemId, escaped(fromId), escaped(toId)),
+               path, opDelegate, Json::object()));
+    }
+  }
+  LOG_INFO("moved {} item(s) from duplicate folder to original folder {}", moved.size(), path);
   return {};
 }
 

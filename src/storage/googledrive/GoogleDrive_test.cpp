@@ -171,6 +171,10 @@ TEST_F(GoogleDriveTest, MakesNoTwinsWhenAReplyIsLost) {
   ASSERT_TRUE(create("x", "a/b"));
   EXPECT_THAT(store_.leftovers(), IsEmpty());
   EXPECT_EQ(read("a/b"), "x");
+  const size_t before = place_.cloud.requests().size();
+  ASSERT_TRUE(create("y", "a/b"));
+  ASSERT_TRUE(create("z", "a/c"));
+  EXPECT_EQ(place_.cloud.requests().size() - before, 2) << "one for each file";
 }
 
 TEST_F(GoogleDriveTest, FollowsWhatOthersDo) {

@@ -6,6 +6,7 @@
 #include "core/base/ZoLog.h"
 #include "model/S3Regions.h"
 #include "storage/StorageLocationFS.h"
+#include "storage/cloud/CloudLocations.h"
 #include "storage/s3/GlacierService.h"
 #include "storage/s3/S3ItemFS.h"
 
@@ -18,25 +19,6 @@ S3Service serviceFor(const ItemFSRequest& request, CloudServices& services) {
 
 // --- Opening ---
 
-// Only what the service said is kept: a "no" for want of an answer would stand for ever.
-Result<bool> isVersioned(ItemFSRequest& request, const S3Service& service) {
-  StorageLocation& location = request.location;
-  const std::string bucket = S3Service::bucketOfPath(location.path.value_or(""));
-  if (location.s3BucketVersioningIsOn || bucket.empty() || location.providerType == "megas4")
-    return location.s3BucketVersioningIsOn.value_or(false);
-  LOG_INFO("checking for versioning on bucket {}", bucket);
-  const auto isOn = service.isVersioningEnabledForBucket(bucket, request.opDelegate);
-  if (!isOn) {
-    TRY(shouldContinue(request.opDelegate));
-    LOG_ERROR("error getting versioning for bucket {}: {}", bucket, isOn.error());
-    return false;
-  }
-  location.s3BucketVersioningIsOn = *isOn;
-  TRY(request.saveLocation());
-  LOG_INFO("bucket versioning for storage location {} is {}", location.dbId.value_or(0), *isOn ? "ON" : "OFF");
-  return *isOn;
-}
-
 Result<OpenedItemFS> open(ItemFSRequest& request, CloudServices& services) {
   if (request.location.providerType == "s3") {
     if (request.location.username.value_or("").empty())
@@ -44,7 +26,11 @@ Result<OpenedItemFS> open(ItemFSRequest& request, CloudServices& services) {
     if (request.password.value_or("").empty()) return fail(StorageLocationFS::errorDomain, -1, "missing password");
   }
   S3Service service = serviceFor(request, services);
-  const bool isOn = TRY(isVersioned(request, service));
+  const std::string bucket = S3Service::bucketOfPath(request.location.path.value_or(""));
+  const bool isOn = TRY(isBucketVersioned(request, bucket, [&]() -> Result<bool> {
+    if (request.location.providerType == "megas4") return false;
+    return service.isVersioningEnabledForBucket(bucket, request.opDelegate);
+  }));
   OpenedItemFS opened{.itemFS = std::make_unique<S3ItemFS>(std::move(service), isOn),
                       .pathPrefix = request.location.path.value_or("")};
   if (request.location.providerType == "s3")
