@@ -26,11 +26,10 @@ class Cloud:
     add = None  # the request that adds a location, and what it sends
     look_up = None  # the request for the account's e-mail address, and what it sends
     secrets = []  # none of these may stand in a log
-    remote = None  # the location's folder, as rclone knows it
+    remote = None  # the location's folder, as rclone knows it, if it does
     final = []  # statuses with which the service ends a backup
     place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
     services = {}  # as whom the agent asks the service: services.json
-    services = {}  # services.json
 
     def setUp(self):
         self.cloud_port, proxy_port = agent.free_port(), agent.free_port()
@@ -53,12 +52,6 @@ class Cloud:
         super().start()
 
     def ask(self, method, path, value=None, **headers):
-        directory = self.directory / "root/Library/Application Support/KivAgent"
-        directory.mkdir(parents=True, exist_ok=True)
-        (directory / "services.json").write_text(json.dumps(self.services))
-        super().start()
-
-    def ask(self, method, path, value=None):
         url = f"http://127.0.0.1:{self.cloud_port}{path}"
         request = urllib.request.Request(url, json.dumps(value).encode(), {"Connection": "close"} | headers, method=method)
         with urllib.request.urlopen(request) as reply:
@@ -111,12 +104,16 @@ class Cloud:
             self.assertNotIn(secret, logs)
 
         # Another reader finds the same.
+        if not self.remote:
+            return
         self.ask("PUT", "/faults", [])
         self.rclone("copy", self.remote, self.store)
         self.rclone("check", self.store, self.remote)
         self.assert_stored(plan, password="secret")
 
     def test_restores_what_another_client_stored(self):
+        if not self.remote:
+            self.skipTest("rclone doesn't know the provider")
         self.make_files()
         plan = self.add_plan("secret", location=agent.AgentTest.add_location(self))
         self.back_up(plan)
@@ -128,8 +125,9 @@ class Cloud:
         self.make_files()
         plan = self.add_plan()
         self.ask("PUT", "/faults", [{"every": 1, "status": 503}])
+        count = self.ask("GET", "/count")
         self.start_backup(plan)
-        agent.wait_for(lambda: self.ask("GET", "/count") > 5, "longer pauses")
+        agent.wait_for(lambda: self.ask("GET", "/count") > count + 3, "longer pauses")
         begin = time.monotonic()
         self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
         self.wait_for_end(self.activities(plan)[0]["uuid"])

@@ -80,7 +80,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.wfile.write("\r\n".join(lines + ["", ""]).encode("latin-1") + (b"" if self.command == "HEAD" else content))
 
 
-class S3Test(agent.AgentTestCase):
+class S3Test(agent.AgentTest):
     def setUp(self):
         self.proxy = Proxy()
         self.addCleanup(self.proxy.server_close)
