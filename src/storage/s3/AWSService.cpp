@@ -27,7 +27,7 @@ Refusal refusalOf(ByteView body) {
   return {error.child_value("Code"), error.child_value("Message")};
 }
 
-std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
+std::optional<Error> serviceErrorOf(const CloudRequest& request, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
   const auto [code, message] = refusalOf(reply.body);
   return Error(
@@ -37,16 +37,16 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
       .with("AmazonCode", code);
 }
 
-bool isTransient(const Error& error) {
+bool isPassing(const Error& error) {
   if (error.domain() != AWSService::errorDomain) return error.isTransientError();
   return error.code() == 408 || error.code() == 429 || (error.code() >= 500 && error.code() != 501) ||
          error.text("AmazonCode").value_or("").contains("Throttl");
 }
 
-constexpr CloudRules kRules{
+constexpr CloudRules kServiceRules{
     .errorDomain = AWSService::errorDomain,
-    .errorOf = errorOf,
-    .isTransient = isTransient,
+    .errorOf = serviceErrorOf,
+    .isTransient = isPassing,
     .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
     .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
@@ -57,7 +57,7 @@ constexpr CloudRules kRules{
 AWSService::AWSService(std::string_view name, const StorageLocation& location, const std::string& secretAccessKey,
                        CloudServices& services)
     : url_(fmt::format("https://{}.{}.amazonaws.com", name, location.regionName.value_or("us-east-1"))),
-      client_(kRules, services, {},
+      client_(kServiceRules, services, {},
               SignatureV4{location.username.value_or(""), secretAccessKey, location.regionName.value_or("us-east-1"),
                           std::string(name)}
                   .authorise()) {}

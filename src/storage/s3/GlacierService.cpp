@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-static CloudRequest request(std::string method, const std::string& vaultName, const std::string& rest) {
+static CloudRequest vaultRequest(std::string method, const std::string& vaultName, const std::string& rest) {
   return {.method = std::move(method),
           .url = fmt::format("/-/vaults/{}/{}", stringByEscapingURLCharacters(vaultName), rest),
           .headers = {{"x-amz-glacier-version", "2012-06-01"}}};
@@ -16,7 +16,7 @@ Result<std::string> GlacierService::initiateRetrievalJob(const std::string& vaul
                                                          const std::string& snsTopicArn, OpDelegate* opDelegate) const {
   const std::string job = json::write(
       {{"Type", "archive-retrieval"}, {"ArchiveId", archiveId}, {"SNSTopic", snsTopicArn}, {"Tier", "Standard"}});
-  CloudRequest initiate = request("POST", vaultName, "jobs");
+  CloudRequest initiate = vaultRequest("POST", vaultName, "jobs");
   initiate.body = bytesOf(job);
   const CloudReply reply = TRY(service_.send(std::move(initiate), opDelegate));
   std::string jobId = reply.header("x-amz-job-id");
@@ -27,13 +27,13 @@ Result<std::string> GlacierService::initiateRetrievalJob(const std::string& vaul
 Result<Bytes> GlacierService::outputOfJob(const std::string& vaultName, const std::string& jobId,
                                           DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
   const std::string output = fmt::format("jobs/{}/output", stringByEscapingURLCharacters(jobId));
-  return TRY(service_.send(request("GET", vaultName, output), opDelegate, dtd)).body;
+  return TRY(service_.send(vaultRequest("GET", vaultName, output), opDelegate, dtd)).body;
 }
 
 Result<> GlacierService::deleteArchive(const std::string& vaultName, const std::string& archiveId,
                                        OpDelegate* opDelegate) const {
   const std::string archive = "archives/" + stringByEscapingURLCharacters(archiveId);
-  TRY(service_.send(request("DELETE", vaultName, archive), opDelegate));
+  TRY(service_.send(vaultRequest("DELETE", vaultName, archive), opDelegate));
   return {};
 }
 
