@@ -8,17 +8,24 @@
 
 #include "core/base/TestRoot.h"
 #include "core/crypto/Random.h"
+#include "storage/amazondrive/AmazonDrive.h"
+#include "storage/amazondrive/TestAmazonDrive.h"
 #include "storage/b2/B2ItemFS.h"
 #include "storage/b2/TestB2.h"
 #include "storage/cloud/CloudClient.h"
 #include "storage/cloud/TestGoogleTokens.h"
+#include "storage/cloud/TestIdDrive.h"
 #include "storage/dropbox/Dropbox.h"
 #include "storage/dropbox/TestDropbox.h"
 #include "storage/googlecloud/GoogleCloudStorage.h"
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
+#include "storage/googledrive/GoogleDrive.h"
+#include "storage/googledrive/TestGoogleDrive.h"
 #include "storage/listing/ListingCaches.h"
 #include "storage/msgraph/MSGraph.h"
 #include "storage/msgraph/TestMSGraph.h"
+#include "storage/pcloud/PCloud.h"
+#include "storage/pcloud/TestPCloud.h"
 
 namespace kiv {
 namespace {
@@ -97,6 +104,7 @@ void b2ByRclone(benchmark::State& state) {
   }
 }
 BENCHMARK(b2ByRclone)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
 void googleCloudStorage(benchmark::State& state) {
   store<TestGoogleCloudStorage>(
       state,
@@ -108,6 +116,7 @@ void googleCloudStorage(benchmark::State& state) {
       "/7/backups");
 }
 BENCHMARK(googleCloudStorage)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
 void oneDrive(benchmark::State& state) {  // two requests for each object
   store<TestMSGraph>(state, [](CloudServices& services) {
     services.settings = ServiceSettings(TestMSGraph::settings());
@@ -116,6 +125,32 @@ void oneDrive(benchmark::State& state) {  // two requests for each object
   });
 }
 BENCHMARK(oneDrive)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+void googleDrive(benchmark::State& state) {
+  const auto open = [](CloudServices& services) {
+    const GoogleDrive::Account account{"anna@example.com", "refresh"};
+    return openIdDrive(std::make_unique<GoogleDrive>(services, StorageLocationOptions(), account, "/me"),
+                       services.clock);
+  };
+  store<TestGoogleDrive>(state, open, "/me/Kiv Backup Data");
+}
+BENCHMARK(googleDrive)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+void pCloud(benchmark::State& state) {  // two requests for each object
+  store<TestPCloud>(state, [](CloudServices& services) {
+    return openIdDrive(std::make_unique<PCloud>(services, StorageLocationOptions(), "token", "api.pcloud.com"),
+                       services.clock);
+  });
+}
+BENCHMARK(pCloud)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+void amazonDrive(benchmark::State& state) {
+  store<TestAmazonDrive>(state, [](CloudServices& services) {
+    services.settings = ServiceSettings(Json{{"amazonDrive", {{"clientId", "id"}, {"clientSecret", "secret"}}}});
+    return openIdDrive(AmazonDrive::open(services, {}, "refresh", {}, nullptr).value(), services.clock);
+  });
+}
+BENCHMARK(amazonDrive)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
 
 }  // namespace
 }  // namespace kiv
