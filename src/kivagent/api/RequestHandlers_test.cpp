@@ -12,6 +12,9 @@
 namespace kiv {
 namespace {
 
+// No request leaves for a real provider.
+const int kNoProviders = ::setenv("KIV_CLOUD_URL", "http://127.0.0.1:1", 1);
+
 using testing::HasSubstr;
 using namespace std::string_literals;
 

@@ -228,7 +228,8 @@ Result<ItemsByName> B2::itemsByNameInDirectory(const std::string& path, OpDelega
   }
   const auto [bucket, directory] = TRY(BucketPath::of(path));
   const std::string prefix = directory.empty() ? "" : slashed(directory);
-  Json arguments{{"bucketId", TRY(bucketId(bucket, opDelegate))}, {"delimiter", "/"}, {"maxFileCount", 1000}};
+  const std::string id = TRY(bucketId(bucket, opDelegate));
+  Json arguments{{"bucketId", id}, {"delimiter", "/"}, {"maxFileCount", 1000}};
   const std::string directoryId =
       stringByAppendingPathComponent("/" + json::text(arguments, "bucketId").value(), directory);
   if (!prefix.empty()) arguments["prefix"] = prefix;
@@ -317,10 +318,8 @@ Result<Item> B2::createFile(ByteView contents, const std::string& path, DataTran
 
 Result<> B2::removeFileAtPath(const std::string& path, OpDelegate* opDelegate) {
   const auto [bucket, name] = TRY(BucketPath::ofFile(path));
-  Json arguments{{"bucketId", TRY(bucketId(bucket, opDelegate))},
-                 {"prefix", name},
-                 {"startFileName", name},
-                 {"maxFileCount", 1000}};
+  const std::string id = TRY(bucketId(bucket, opDelegate));
+  Json arguments{{"bucketId", id}, {"prefix", name}, {"startFileName", name}, {"maxFileCount", 1000}};
   while (true) {
     const Json page = TRY(call("b2_list_file_versions", arguments, opDelegate));
     // The newest, which comes first, goes last: if this is interrupted, it is still the one that is seen.

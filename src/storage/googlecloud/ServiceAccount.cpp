@@ -45,8 +45,9 @@ Result<std::string> ServiceAccount::assertion() const {
 
 AccessTokens::Grant ServiceAccount::grant(CloudServices& services) const {
   return [client = CloudClient(kGrantRules, services, {}, {}), account = *this](OpDelegate*) -> Result<AccessToken> {
+    const std::string assertion = TRY(account.assertion());
     const std::string body = wwwFormURLEncodedString(
-        {{"grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer"}, {"assertion", TRY(account.assertion())}});
+        {{"grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer"}, {"assertion", assertion}});
     const CloudRequest request{.method = "POST",
                                .url = std::string(kTokenURL),
                                .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},

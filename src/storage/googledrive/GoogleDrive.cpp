@@ -387,10 +387,8 @@ Result<Item> GoogleDrive::createFolder(const Folder& folder, const std::string& 
     return fail(reply.error().errorWithModifiedDescription(
         fmt::format("Failed to create directory {} because parent directory was not found", path)));
   }
-  Item made{.name = name,
-            .itemId = json::text(TRY(reply->json()), "id").value_or(""),
-            .isDirectory = true,
-            .createdDate = now()};
+  const Json created = TRY(reply->json());
+  Item made{.name = name, .itemId = json::text(created, "id").value_or(""), .isDirectory = true, .createdDate = now()};
   return reply->wasRepeated ? onlyOne(std::move(made), folder, opDelegate) : made;
 }
 
