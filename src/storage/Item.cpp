@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <ranges>
+
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -25,6 +27,13 @@ void addListedItem(ItemsByName& items, Item item, const std::string& directoryPa
     return;
   }
   items[item.name] = std::move(item);
+}
+
+std::vector<std::string> separateVersionIds(std::string_view versionIds) {
+  std::vector<std::string> ids;
+  for (const auto id : std::views::split(versionIds, ' '))
+    if (!id.empty()) ids.emplace_back(id.begin(), id.end());
+  return ids;
 }
 
 }  // namespace kiv

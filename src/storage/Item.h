@@ -4,6 +4,8 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "core/base/Date.h"
 #include "core/base/Json.h"
@@ -33,5 +35,8 @@ using ItemsByName = std::map<std::string, Item>;
 
 // Takes an entry of a provider's listing. One whose name would lead elsewhere when it is joined to a path is left out.
 void addListedItem(ItemsByName& items, Item item, const std::string& directoryPath);
+
+// Each of Item::versionIds.
+std::vector<std::string> separateVersionIds(std::string_view versionIds);
 
 }  // namespace kiv

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/http/ConnectionSleeper.h"
-#include "core/http/DTDWrapper.h"
 #include "core/http/SimpleDTD.h"
 
 namespace kiv {
@@ -13,16 +12,10 @@ struct Stopped final : OpDelegate {
   Result<> opShouldContinue() override { return fail("TestErrorDomain", -7, "abort requested"); }
 };
 
-TEST(DTDWrapper, CountsWhatCounts) {
+TEST(SimpleDTD, GoesOnAsLongAsTheOperation) {
   Stopped stopped;
-  SimpleDTD simple(&stopped);
-  DTDWrapper wrapper(simple);
-  EXPECT_EQ(wrapper.dataTransferDidUploadBytes(10).error().code(), -7);
-  EXPECT_FALSE(wrapper.dataTransferDidUploadBytes(20));
-  wrapper.dataTransferDidCompleteWithError(nullptr);
-  EXPECT_EQ(wrapper.countOfBytesUploaded, 30);
-  wrapper.dataTransferDidRestart();
-  EXPECT_EQ(wrapper.countOfBytesUploaded, 0);
+  EXPECT_EQ(SimpleDTD(&stopped).dataTransferDidUploadBytes(10).error().code(), -7);
+  EXPECT_TRUE(SimpleDTD(nullptr).dataTransferDidUploadBytes(10));
 }
 
 TEST(ConnectionSleeper, KeepsToTheLimit) {

@@ -55,13 +55,13 @@ Result<StorageLocation> addStorageLocation(KivServer& server, std::string_view p
   StorageLocation location{.active = true, .uuid = stringWithRandomUUID(), .providerType = std::string(providerType)};
   if (const auto name = json::text(params, "name").value_or(""); !name.empty()) location.name = name;
   const StorageLocationOptions options{.acceptsFingerprint = true};
-  OpDelegate* const opDelegate = &server.opDelegate();
-  ItemFSRequest request{location, server.storage, options, opDelegate};
+  // Somebody waits for the answer: without a delegate, nothing is tried for minutes.
+  ItemFSRequest request{location, server.storage, options, nullptr};
   TRY(describe(request, params));
   if (!location.name) location.name = location.hostname;
 
   const auto slfs = TRY(StorageLocationFS::open(request));  // completes the path
-  TRY(slfs.itemsByNameInDirectoryWithRelativePath("/", opDelegate));
+  TRY(slfs.itemsByNameInDirectoryWithRelativePath("/", nullptr));
   if (const auto saved = save(server, request); !saved) {
     location.active = false;
     if (location.dbId)

@@ -10,8 +10,8 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/MD5Hash.h"
 #include "core/crypto/Random.h"
-#include "storage/cloud/GoogleTokens.h"
 #include "storage/cloud/CloudRead.h"
+#include "storage/cloud/GoogleTokens.h"
 
 namespace kiv {
 namespace {
@@ -95,13 +95,6 @@ Item itemOf(const Json& object, std::string name) {
 
 // By name, then by number, so from old to new. The dates of generations may change.
 using Generations = std::map<std::string, std::map<uint64_t, Json>>;
-
-std::vector<std::string> generationsOf(std::string_view versionIds) {
-  std::vector<std::string> generations;
-  for (const auto part : std::views::split(versionIds, ' '))
-    if (!part.empty()) generations.emplace_back(part.begin(), part.end());
-  return generations;
-}
 
 }  // namespace
 
@@ -306,7 +299,8 @@ Result<Bytes> GoogleCloudStorage::contentsOfFileAtPathWithGeneration(const std::
 Result<uint64_t> GoogleCloudStorage::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
                                                          ByteSpan buffer, DataTransferDelegate*,
                                                          OpDelegate* opDelegate) {
-  return readInto(buffer, range, kErrorDomain, [&](const CloudRequest& request) { return download(request, path, "", opDelegate); });
+  return readInto(buffer, range, kErrorDomain,
+                  [&](const CloudRequest& request) { return download(request, path, "", opDelegate); });
 }
 
 Result<bool> GoogleCloudStorage::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
@@ -346,12 +340,12 @@ Result<Item> GoogleCloudStorage::createFile(ByteView contents, const std::string
 
 Result<> GoogleCloudStorage::removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                                               OpDelegate* opDelegate) {
-  if (versionIds && !versionIds->empty()) return removeGenerations(path, generationsOf(*versionIds), opDelegate);
+  if (versionIds && !versionIds->empty()) return removeGenerations(path, separateVersionIds(*versionIds), opDelegate);
   const std::string name = lastPathComponent(path);
   const auto listed = list(stringByDeletingLastPathComponent(path), name, true, opDelegate);
   if (listed && listed->contains(name) && listed->at(name).versionIds) {
     // The newest goes first: never does an older one come back in its place.
-    auto generations = generationsOf(*listed->at(name).versionIds);
+    auto generations = separateVersionIds(*listed->at(name).versionIds);
     std::ranges::reverse(generations);
     return removeGenerations(path, generations, opDelegate);
   }
@@ -394,7 +388,7 @@ Result<> GoogleCloudStorage::rewriteFileAtPath(const std::string& path, const st
 
 Result<> GoogleCloudStorage::recoverDeletedFileAtPath(const std::string& path, const std::string& versionIds,
                                                       OpDelegate* opDelegate) {
-  const auto generations = generationsOf(versionIds);
+  const auto generations = separateVersionIds(versionIds);
   if (generations.empty()) return fail(kErrorDomain, -1, "no generation of " + path + " is left");
   return rewriteFileAtPath(path, generations.back(), {}, opDelegate);
 }

@@ -121,7 +121,8 @@ Result<Bytes> MSGraph::contentsOfFileAtPath(const std::string& path, bool, DataT
 
 Result<uint64_t> MSGraph::readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                               DataTransferDelegate*, OpDelegate* opDelegate) {
-  return readInto(buffer, range, kMSGraphErrorDomain, [&](const CloudRequest& request) { return download(request, path, opDelegate); });
+  return readInto(buffer, range, kMSGraphErrorDomain,
+                  [&](const CloudRequest& request) { return download(request, path, opDelegate); });
 }
 
 // --- Uploads ---

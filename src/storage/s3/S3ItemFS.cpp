@@ -6,16 +6,6 @@
 #include "core/base/ZoLog.h"
 
 namespace kiv {
-namespace {
-
-std::vector<std::string> listOf(std::string_view versionIds) {
-  std::vector<std::string> ids;
-  for (const auto id : std::views::split(versionIds, ' '))
-    if (!id.empty()) ids.emplace_back(id.begin(), id.end());
-  return ids;
-}
-
-}  // namespace
 
 Result<ItemsByName> S3ItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
                                                      OpDelegate* opDelegate) {
@@ -60,7 +50,7 @@ Result<Item> S3ItemFS::createFile(ByteView contents, const std::string& path,
 
 Result<> S3ItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                                     OpDelegate* opDelegate) {
-  const auto ids = listOf(versionIds.value_or(""));
+  const auto ids = separateVersionIds(versionIds.value_or(""));
   for (const std::string& id : ids) {
     const auto removed = service_.deleteObjectAtPath(path, id, opDelegate);
     if (!removed && !removed.error().isNotFound()) return removed;
@@ -77,7 +67,7 @@ Result<> S3ItemFS::removeFileAtPath(const std::string& path, const std::optional
 // Each removal of a file left a marker, and what is no marker may be the user's last copy.
 Result<> S3ItemFS::recoverDeletedFileAtPath(const std::string& path, const std::string& versionIds,
                                             OpDelegate* opDelegate) {
-  for (const std::string& id : listOf(versionIds) | std::views::reverse) {
+  for (const std::string& id : separateVersionIds(versionIds) | std::views::reverse) {
     const auto item = service_.itemAtPath(path, id, opDelegate);
     if (item) return {};
     if (!item.error().isNotFound() && item.error().integer("HTTPStatusCode") != 405) return fail(item.error());

@@ -204,7 +204,7 @@ Result<ItemsByName> S3Service::list(const std::string& path, Query query,
       const std::string name = found.substr(prefix.size(), found.size() - prefix.size() - isDirectory);
       if (name.empty()) continue;  // stands for the directory itself
       if (isDirectory)
-        directories[name] = {.name = name, .isDirectory = true};
+        addListedItem(directories, {.name = name, .isDirectory = true}, path);
       else
         visit(entry, name);
     }
@@ -229,7 +229,8 @@ Result<ItemsByName> S3Service::itemsInDirectory(const std::string& path, OpDeleg
   ItemsByName items;
   items.merge(TRY(list(
       path, {{"list-type", "2"}},
-      [&](const pugi::xml_node& entry, const std::string& name) { items[name] = fileItem(entry, name); }, opDelegate)));
+      [&](const pugi::xml_node& entry, const std::string& name) { addListedItem(items, fileItem(entry, name), path); },
+      opDelegate)));
   return items;
 }
 
@@ -252,7 +253,7 @@ Result<ItemsByName> S3Service::itemsWithVersionsInDirectory(const std::string& p
     if (!file.newest) continue;
     file.newest->isDeleted = file.isDeleted;
     file.newest->versionIds = std::move(file.versionIds);
-    items.emplace(name, *std::move(file.newest));
+    addListedItem(items, *std::move(file.newest), path);
   }
   return items;
 }
