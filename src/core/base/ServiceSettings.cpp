@@ -25,15 +25,36 @@ ServiceSettings ServiceSettings::read(const std::string& directory) {
   return settings;
 }
 
-Result<ServiceSettings::Client> ServiceSettings::client(std::string_view service) const {
+std::string ServiceSettings::text(std::string_view service, std::string_view key) const {
   const Json* const entry = json::object(settings_, service);
-  const auto text = [&](const char* key) { return entry ? json::text(*entry, key).value_or("") : ""; };
-  Client client{text("clientId"), text("clientSecret"), text("redirectURI")};
+  return entry ? json::text(*entry, key).value_or("") : "";
+}
+
+Result<ServiceSettings::Client> ServiceSettings::client(std::string_view service) const {
+  Client client{text(service, "clientId"), text(service, "clientSecret"), text(service, "redirectURI")};
   if (!client.id.empty()) return client;
   return fail(errorDomain, -1,
               fmt::format("This installation is not registered with the service. Its administrator needs to write the "
                           "\"clientId\" and \"clientSecret\" of \"{}\" into {} and restart the agent.",
                           service, path_));
+}
+
+Result<std::string> ServiceSettings::url(std::string_view service) const {
+  std::string url = TRY(secret(service, "url"));
+  while (url.ends_with('/')) url.pop_back();
+  // The colon or slash behind the address: "127.0.0.1.example.com" is elsewhere.
+  if (url.starts_with("https://") || url.starts_with("http://127.0.0.1:") || url.starts_with("http://127.0.0.1/"))
+    return url;
+  return fail(errorDomain, -1,
+              fmt::format("The \"url\" of \"{}\" in {} must begin with \"https://\".", service, path_));
+}
+
+Result<std::string> ServiceSettings::secret(std::string_view service, std::string_view name) const {
+  std::string secret = text(service, name);
+  if (!secret.empty()) return secret;
+  return fail(
+      errorDomain, -1,
+      fmt::format("This installation does not use the service: {} has no \"{}\" of \"{}\".", path_, name, service));
 }
 
 }  // namespace kiv

@@ -12,7 +12,13 @@ namespace kiv {
 // agent's directory. Read once at the start.
 //
 //   {"googleDrive": {"clientId": "...", "clientSecret": "..."},
-//    "microsoft": {"clientId": "...", "clientSecret": "...", "redirectURI": "..."}}
+//    "microsoft": {"clientId": "...", "clientSecret": "...", "redirectURI": "..."},
+//    "online": {"url": "https://...", "accountsSecret": "...", "supportSecret": "...", "reportsSecret": "..."},
+//    "management": {"url": "https://...", "sharedSecret": "..."},
+//    "premium": {"url": "https://%@..."}}
+//
+// The last three are the maker's own: the online service, central management, and storage with "%@" for its region.
+// What is missing there is an error of this class's domain, and nothing is sent.
 class ServiceSettings final {
  public:
   static constexpr std::string_view errorDomain = "ServiceSettingsErrorDomain";
@@ -31,8 +37,13 @@ class ServiceSettings final {
 
   // Or an error that tells the administrator what is missing, and where.
   Result<Client> client(std::string_view service) const;
+  // Where the service is, without a slash at the end. Only encrypted connections are taken, and those to 127.0.0.1.
+  Result<std::string> url(std::string_view service) const;
+  Result<std::string> secret(std::string_view service, std::string_view name) const;
 
  private:
+  std::string text(std::string_view service, std::string_view key) const;
+
   Json settings_ = Json::object();
   std::string path_ = "services.json";
 };

@@ -24,5 +24,14 @@ TEST(ServiceSettings, SaysWhatIsMissing) {
   EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
 }
 
+TEST(ServiceSettings, TakesOnlyAddressesThatKeepSecrets) {
+  const auto url = [](const char* text) { return ServiceSettings(Json{{"online", {{"url", text}}}}).url("online"); };
+  EXPECT_EQ(url("https://kiv.example.com/").value(), "https://kiv.example.com");
+  EXPECT_EQ(url("http://127.0.0.1:8080").value(), "http://127.0.0.1:8080");
+  for (const char* text :
+       {"", "http://kiv.example.com", "http://127.0.0.1.example.com", "http://127.0.0.1:1@example.com"})
+    EXPECT_EQ(url(text).error().domain(), ServiceSettings::errorDomain) << text;
+}
+
 }  // namespace
 }  // namespace kiv

@@ -23,6 +23,7 @@
 #include "kivagent/store/ServerDatabase.h"
 #include "kivagent/store/StorageLocationTable.h"
 #include "kivagent/volumes/VolumeManager.h"
+#include "online/ComputerIdentity.h"
 #include "platform/ShareMounter.h"
 #include "storage/ItemFSRegistry.h"
 #include "storage/cloud/CloudClient.h"
@@ -101,6 +102,8 @@ class KivServer final : public NoBackupsAlerterHost,
   KivServerDelegate& delegate;
   const LocalKeyCryptor cryptor;
   const SecretStore secrets;
+  const ServiceSettings services;
+  ComputerIdentity identity;
   AgentSettings settings;
   ServerDatabase database;
   ActivityTable activities;
