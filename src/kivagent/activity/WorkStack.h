@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -12,20 +13,26 @@ namespace kiv {
 
 // What the workers of a job have still to do. The newest comes first: so folders are walked depth first, and there is
 // never much. Any thread.
+//
+// Workers may have a stack each. Whoever runs out of work takes the oldest of another: so each is in a part of its own,
+// where it alone needs what lies together.
 template <class Item>
 class WorkStack final {
  public:
+  explicit WorkStack(size_t count = 1) : stacks_(count) {}
+
   void push(Item item) {
     {
       const std::lock_guard lock(mutex_);
-      items_.push_back(std::move(item));
+      stacks_[0].push_back(std::move(item));
     }
     changed_.notify_one();
   }
-  void push(std::vector<Item> items) {  // the last one comes first
+  void push(std::vector<Item> items, size_t worker = 0) {  // the last one comes first
     {
       const std::lock_guard lock(mutex_);
-      items_.insert(items_.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
+      Stack& stack = stacks_[worker];
+      stack.insert(stack.end(), std::move_iterator(items.begin()), std::move_iterator(items.end()));
     }
     changed_.notify_all();
   }
@@ -33,18 +40,25 @@ class WorkStack final {
   void pushLast(Item item) {
     {
       const std::lock_guard lock(mutex_);
-      items_.push_front(std::move(item));
+      stacks_[0].push_front(std::move(item));
     }
     changed_.notify_one();
   }
 
   // Waits until there is an item. Answers nothing once the stop is requested or all work is done.
-  std::optional<Item> pop(const std::stop_token& stop) {
+  std::optional<Item> pop(const std::stop_token& stop, size_t worker = 0) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, stop, [&] { return isFinished_ || !items_.empty(); });
-    if (stop.stop_requested() || items_.empty()) return std::nullopt;
-    std::optional<Item> item(std::move(items_.back()));
-    items_.pop_back();
+    changed_.wait(lock, stop, [&] { return isFinished_ || !std::ranges::all_of(stacks_, &Stack::empty); });
+    // After a stop the work may go on, so that what is there must stay.
+    if (stop.stop_requested() || isFinished_) return std::nullopt;
+    if (Stack& own = stacks_[worker]; !own.empty()) {
+      std::optional<Item> item(std::move(own.back()));
+      own.pop_back();
+      return item;
+    }
+    Stack& other = *std::ranges::find_if_not(stacks_, &Stack::empty);
+    std::optional<Item> item(std::move(other.front()));
+    other.pop_front();
     return item;
   }
 
@@ -65,8 +79,10 @@ class WorkStack final {
   }
 
  private:
+  using Stack = std::deque<Item>;
+
   std::mutex mutex_;  // guards the two below
-  std::deque<Item> items_;
+  std::vector<Stack> stacks_;
   bool isFinished_ = false;
   std::condition_variable_any changed_, finished_;
 };

@@ -5,11 +5,11 @@
 
 namespace kiv {
 
-RestoreItemWorker::RestoreItemWorker(RestorePass& pass, int id)
-    : pass(pass), buffers(fmt::format("RestoreItemWorker {}", id)), dtd_(&pass) {}
+RestoreItemWorker::RestoreItemWorker(RestorePass& pass, size_t id)
+    : pass(pass), id(id), buffers(fmt::format("RestoreItemWorker {}", id)), dtd_(&pass) {}
 
 void RestoreItemWorker::run() {
-  while (const auto item = pass.stack.pop(pass.stopToken())) item->process(*this);
+  while (const auto item = pass.stack.pop(pass.stopToken(), id)) item->process(*this);
 }
 
 Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& blobLoc) {

@@ -17,7 +17,7 @@ struct RestoredItem {
 // One of the threads of a pass, with its buffers.
 class RestoreItemWorker final {
  public:
-  RestoreItemWorker(RestorePass& pass, int id);
+  RestoreItemWorker(RestorePass& pass, size_t id);
 
   void run();  // until all is done, or until a stop: then it finishes the item in hand
 
@@ -32,6 +32,7 @@ class RestoreItemWorker final {
   bool giveToRequestor(int descriptor);
 
   RestorePass& pass;
+  const size_t id;
   BufferSet buffers;
 
  private:

@@ -7,7 +7,7 @@
 
 namespace kiv {
 
-constexpr int kThreadCount = 5;
+constexpr size_t kThreadCount = 5;
 
 void Restore::errorOccurred(const Error& error, const std::string& path) {
   if (error.code() == ActivityJob::kStopped) {
@@ -24,13 +24,14 @@ void Restore::errorOccurred(const Error& error, const std::string& path) {
 RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
     : restore(restore),
       requestsArchivedObjects(requestsArchivedObjects),
+      stack(kThreadCount),
       userStop_(restore.job.stopToken(), [this] { stop_.request_stop(); }) {}
 
 void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
   remainingDirectories_ = static_cast<size_t>(std::ranges::count(selectedItems, 0u, &NodeRestoreItem::index));
   stack.push(std::move(selectedItems));
   std::vector<std::jthread> workers;
-  for (int id = 0; id < kThreadCount; ++id) workers.emplace_back([this, id] { RestoreItemWorker(*this, id).run(); });
+  for (size_t id = 0; id < kThreadCount; ++id) workers.emplace_back([this, id] { RestoreItemWorker(*this, id).run(); });
 }
 
 void RestorePass::selectedDirectoryDidFinish() {

@@ -54,7 +54,7 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
   }
   if (items.empty()) return directory->finish(worker);
   directory->remainingChildCount_ = items.size();
-  pass.stack.push(std::move(items));
+  pass.stack.push(std::move(items), worker.id);
 }
 
 Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
