@@ -17,7 +17,7 @@ namespace kiv {
 namespace {
 
 // With references. More would take much memory, fewer would write the same pages of the file more often.
-constexpr size_t kManyRows = 60'000;
+constexpr size_t kManyRows = 40'000;
 constexpr std::chrono::seconds kLongestWait{3};
 
 }  // namespace

@@ -73,7 +73,7 @@ class MemoryAllowance final {
   }
 
  private:
-  static constexpr uint64_t kMostBytes = 240'000'000, kMostPackBytes = 80'000'000;
+  static constexpr uint64_t kMostBytes = 200'000'000, kMostPackBytes = 60'000'000;
   struct Spare {
     std::unique_ptr<Buffer> buffer;
     uint64_t length;  // in use before
