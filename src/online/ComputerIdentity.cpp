@@ -1,5 +1,6 @@
 #include "online/ComputerIdentity.h"
 
+#include "core/base/Json.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 
@@ -14,6 +15,38 @@ Result<std::string> ComputerIdentity::serial() {
   std::string made = stringWithRandomUUID();
   TRY(writeAtomically(path, bytesOf(made), 0600));
   return made;
+}
+
+bool ComputerIdentity::isManaged() {
+  const auto key = keyPair();
+  return key || !key.error().isNotFound();
+}
+
+Result<std::shared_ptr<const RSAKey>> ComputerIdentity::keyPair() {
+  const std::lock_guard lock(mutex_);
+  if (!keyPair_) keyPair_ = TRY(load());
+  return keyPair_;
+}
+
+Result<std::shared_ptr<const RSAKey>> ComputerIdentity::existingOrNewKeyPair() {
+  auto existing = keyPair();
+  if (existing || !existing.error().isNotFound()) return existing;
+  auto made = std::make_shared<const RSAKey>(TRY(RSAKey::generate(errorDomain)));  // with no lock: others ask meanwhile
+  const std::string privateKeyPEM = TRY(made->privateKeyPEM()), publicKeyPEM = TRY(made->publicKeyPEM());
+  const Json file{{"privateKeyPEM", privateKeyPEM}, {"publicKeyPEM", publicKeyPEM}};
+
+  const std::lock_guard lock(mutex_);
+  if (keyPair_) return keyPair_;  // somebody else's was first
+  TRY(writeAtomically(path(), bytesOf(json::writeIndented(file)), 0600));
+  return keyPair_ = std::move(made);
+}
+
+Result<std::shared_ptr<const RSAKey>> ComputerIdentity::load() const {
+  const auto file = contentsOfFile(path());
+  if (!file && file.error().isNotFound()) return fail(errorDomain, -2, "ProComputerKeyPair: " + path() + " not found");
+  const auto pem = json::text(TRY(json::parse(TRY(file))), "privateKeyPEM");
+  if (!pem) return fail(errorDomain, -1, "missing privateKeyPEM in " + path());
+  return std::make_shared<const RSAKey>(TRY(RSAKey::privateKey(*pem, errorDomain)));
 }
 
 }  // namespace kiv

@@ -4,7 +4,7 @@
 
 #include "core/base/Text.h"
 #include "core/crypto/Encoding.h"
-#include "core/crypto/RSASignature.h"
+#include "core/crypto/RSAKey.h"
 #include "storage/cloud/GoogleTokens.h"
 
 namespace kiv {
@@ -39,7 +39,9 @@ Result<std::string> ServiceAccount::assertion() const {
                     {"exp", issued + 3'500}};
   const auto encode = [](std::string_view text) { return encodeBase64URLSafe(bytesOf(text)); };
   const std::string text = encode(R"({"alg":"RS256","typ":"JWT"})") + "." + encode(json::write(claims));
-  const Bytes signature = TRY(RSASignature::sign(bytesOf(text), privateKeyPEM, errorDomain));
+  const auto key = RSAKey::privateKey(privateKeyPEM, errorDomain);
+  if (!key) return fail(errorDomain, -1, "failed to create RSA from private key");
+  const Bytes signature = TRY(key->signSHA256(bytesOf(text)));
   return text + "." + encodeBase64URLSafe(signature);
 }
 

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+
+#include "core/base/Json.h"
+#include "core/base/ServiceSettings.h"
+#include "core/crypto/RSAKey.h"
+#include "core/http/DataTransferDelegate.h"
+
+namespace kiv {
+
+// The client of the service that manages groups of computers. A deployment without it gets an error for each call, and
+// nothing is sent. Every call waits for its answer; the delegate, if there is one, can end it at any time. Any thread.
+class KivProService final {
+ public:
+  static constexpr std::string_view errorDomain = "KivProServiceErrorDomain";
+
+  explicit KivProService(const ServiceSettings& settings, OpDelegate* opDelegate = nullptr,
+                         std::chrono::duration<double> pause = std::chrono::seconds(1))
+      : settings_(settings), opDelegate_(opDelegate), pause_(pause) {}
+
+  // These two are tried again, six times in all, while the failure is one that passes.
+  Result<Json> sync(const Json& params) const;  // answers an object
+  Result<> saveBackupPlanStats(const Json& params) const;
+
+  // Puts this computer into the group of a script key, which an administrator made at the service. The service must
+  // know the computer's public key from a synchronisation.
+  Result<> setProGroup(const std::string& computerUUID, const RSAKey& computerKey, const std::string& scriptKeyId,
+                       std::string_view scriptPrivateKeyPEM) const;
+
+ private:
+  struct ScriptKey {
+    const std::string& id;
+    const RSAKey& key;
+  };
+  Result<Bytes> post(const std::string& path, const Json& body) const;
+  // Every value that the service must be able to trust is part of what is signed.
+  Result<Bytes> executeSignedScriptRequest(const std::string& method, const std::string& path, const std::string& query,
+                                           const std::string& body, const ScriptKey& scriptKey) const;
+
+  const ServiceSettings& settings_;
+  OpDelegate* const opDelegate_;
+  const std::chrono::duration<double> pause_;  // before a repetition
+};
+
+}  // namespace kiv
