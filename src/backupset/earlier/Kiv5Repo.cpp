@@ -183,6 +183,15 @@ Result<BlobLoc> Kiv5Repo::blobLoc(const BlobKey& key, OpDelegate* opDelegate) {
   });
 }
 
+Result<BlobLoc> Kiv5Repo::likelyBlobLoc(const BlobKey& key) {
+  if (auto loc = TRY(packedBlobLoc(key))) return *std::move(loc);
+  return firstOf(possibleObjectPaths(key), [&](const std::string& path) -> Result<BlobLoc> {
+    BlobLoc loc = locationOf(key);
+    loc.relativePath = path;
+    return loc;
+  });
+}
+
 Result<uint64_t> Kiv5Repo::sizeOfGlacierPackWithArchiveId(const std::string& archiveId) {
   if (packSets_.size() < 3) return 0;
   return packSets_[2]->sizeOfGlacierPackWithArchiveId(archiveId);

@@ -59,6 +59,8 @@ class Kiv5Repo final {
   Result<std::optional<BlobLoc>> packedBlobLoc(const BlobKey& key);
   // The same for every blob; asks the storage location for a file.
   Result<BlobLoc> blobLoc(const BlobKey& key, OpDelegate* opDelegate);
+  // The same without asking it: a file has the likeliest path then, and length 0. readBlob looks in the others, too.
+  Result<BlobLoc> likelyBlobLoc(const BlobKey& key);
   // Of an archive that is a pack; 0 when it isn't.
   Result<uint64_t> sizeOfGlacierPackWithArchiveId(const std::string& archiveId);
 
