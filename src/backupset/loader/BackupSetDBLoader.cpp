@@ -355,7 +355,12 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
     workItems.push_back(std::make_unique<NodeLoader>(std::make_shared<const Tree::Child>(".", record.node), saver));
   } else if (!record.kiv5TreeBlobKey.is_null()) {
     const auto waitingSince = DBLStats::start();
-    workItems.push_back(TRY(legacyTreeSource_->rootWorkItem(saver)));
+    const std::function<void(uint64_t)> didProcess = [&](uint64_t count) {
+      itemsProcessed_ = itemsBefore + count;
+      reportProgress();
+    };
+    auto root = TRY(legacyTreeSource_->rootWorkItem(saver, didProcess, opDelegate_));
+    workItems.push_back(std::move(root));
     stats_.recordBucket(DBLStats::kKiv5CacheWait, waitingSince);
   } else {
     return fail(errorDomain, -1, "backup record does not contain node or kiv5TreeBlobKey: " + creationDate(record));

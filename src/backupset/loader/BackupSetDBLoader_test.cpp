@@ -410,7 +410,7 @@ TEST_F(BackupSetDBLoaderTest, FindsTheObjectsOfEarlierFormats) {
   BackupSetDBLoader loader(slfs_, glacier, *index, records, blobs);
   ASSERT_TRUE(loader.loadWithDelegate(this, nullptr));
   EXPECT_THAT(errors_, ElementsAre(testing::StartsWith("backup record does not contain node or kiv5TreeBlobKey: "),
-                                   "backup records of version 5 can't be read yet"));
+                                   "this backup set has no records of version 5"));
   EXPECT_EQ(loader.countOfLoadedBackupRecords(), 1U);
   EXPECT_EQ(loader.unknownUnpackedBlobs().totalSize, 3U);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "backupset/loader/Savers.h"
 
 namespace kiv {
@@ -12,9 +14,11 @@ class LegacyTreeSource {
 
   virtual ~LegacyTreeSource() = default;
   // The step that enters the record's root, with all below it, and then tells the saver. May take its time before it
-  // answers: the index is free until then.
-  virtual Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(std::shared_ptr<BackupRecordSaver> /*saver*/) {
-    return fail(errorDomain, -1, "backup records of version 5 can't be read yet");
+  // answers: the index is free until then, and `didProcess` hears how many packs were looked at.
+  virtual Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(std::shared_ptr<BackupRecordSaver> /*saver*/,
+                                                            const std::function<void(uint64_t count)>& /*didProcess*/,
+                                                            OpDelegate* /*opDelegate*/) {
+    return fail(errorDomain, -1, "this backup set has no records of version 5");
   }
 };
 

@@ -8,32 +8,32 @@ namespace kiv {
 
 namespace {
 
-// Archives in vaults can't be listed: that a node refers to one is all that is known of it.
-constexpr std::string_view kVaultPrefix = "glacier:";
-const std::string kVaultStorageClass = "GLACIER_VAULT";
-
 Result<int64_t> packedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
   auto known = selectDbIdForNewestValidPackedBlobLoc(context.db, blobLoc, &context.stats);
   if (known || !known.error().isNotFound()) return known;
   auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
-  if (!packFileDbId && packFileDbId.error().isNotFound() && blobLoc.relativePath->starts_with(kVaultPrefix))
+  if (!packFileDbId && packFileDbId.error().isNotFound() && isInVault(blobLoc))
     packFileDbId = insertCommittedPackFileWithRelativePath(context.db, *blobLoc.relativePath, blobLoc.isLargePack,
-                                                           kVaultStorageClass, 0, {}, {}, {});
+                                                           std::string(kVaultStorageClass), 0, {}, {}, {});
   if (!packFileDbId) return packFileDbId;
   return insertPackedBlobLoc(context.db, blobLoc, *packFileDbId);
 }
 
 Result<int64_t> unpackedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
-  if (!blobLoc.relativePath->starts_with(kVaultPrefix))
-    return updateNewestValidUnpackedBlobWithBlobLoc(context.db, blobLoc, &context.stats);
+  if (!isInVault(blobLoc)) return updateNewestValidUnpackedBlobWithBlobLoc(context.db, blobLoc, &context.stats);
+  const std::string storageClass(kVaultStorageClass);
   const auto known =
-      selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(context.db, blobLoc.blobIdentifier, kVaultStorageClass);
+      selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(context.db, blobLoc.blobIdentifier, storageClass);
   if (known) return known->dbId;
   if (!known.error().isNotFound()) return fail(known.error());
-  return insertValidUnpackedBlobLoc(context.db, blobLoc, kVaultStorageClass, {}, {}, {});
+  return insertValidUnpackedBlobLoc(context.db, blobLoc, storageClass, {}, {}, {});
 }
 
 }  // namespace
+
+Result<int64_t> dbIdForBlobLoc(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
+  return blobLoc.isPacked ? packedBlobDbId(blobLoc, context) : unpackedBlobDbId(blobLoc, context);
+}
 
 Result<> NodeLoader::process(Context& context) {
   const Node& node = *child_->node;
@@ -49,7 +49,7 @@ Result<> NodeLoader::addBlobs(std::span<const BlobLoc> blobLocs, std::string_vie
   const auto nameDbId = TRY(context.rowIds.selectOrInsertDbIdForName(context.db, child_->name + std::string(suffix)));
   for (size_t i = 0; i < blobLocs.size(); ++i) {
     const BlobLoc& blobLoc = blobLocs[i];
-    const auto dbId = blobLoc.isPacked ? packedBlobDbId(blobLoc, context) : unpackedBlobDbId(blobLoc, context);
+    const auto dbId = dbIdForBlobLoc(blobLoc, context);
     if (!dbId && dbId.error().isNotFound())
       return fail(dbId.error().errorWithModifiedDescription(
           fmt::format("{}{}: object not found: {} ({}:{}-{})", parent_->pathOfChild(child_->name), suffix,

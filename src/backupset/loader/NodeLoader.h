@@ -5,6 +5,16 @@
 
 namespace kiv {
 
+// Archives in vaults can't be listed: that a node refers to one is all that is known of it.
+inline constexpr std::string_view kVaultStorageClass = "GLACIER_VAULT";
+inline bool isInVault(const BlobLoc& blobLoc) {
+  return blobLoc.relativePath->starts_with("glacier:");
+}
+
+// The row of a blob that lies there, in packed_blobs or unpacked_blobs. One that is new to the index is entered, if its
+// pack or file has been listed, or is in a vault; else this is -2.
+Result<int64_t> dbIdForBlobLoc(const BlobLoc& blobLoc, DBLWorkItem::Context& context);
+
 // Enters what one node refers to. For a directory whose tree is new to the index, its children follow.
 class NodeLoader final : public DBLWorkItem {
  public:

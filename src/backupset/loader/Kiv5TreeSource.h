@@ -1,0 +1,35 @@
+#pragma once
+
+#include <map>
+
+#include "backupset/earlier/Kiv5CacheJobManager.h"
+#include "backupset/earlier/Kiv5Repo.h"
+#include "backupset/loader/LegacyTreeSource.h"
+
+namespace kiv {
+
+// The records that a set has from version 5. Each names a tree, which is where that version stored it.
+class Kiv5TreeSource final : public LegacyTreeSource {
+ public:
+  // The keys are those of the set: version 5 had the same. All that is lent must outlive the source.
+  Kiv5TreeSource(const StorageLocationFS& slfs, StorageLocation location, KeySet keySet, Kiv5CacheJobManager& indexes)
+      : slfs_(slfs), location_(std::move(location)), keySet_(std::move(keySet)), indexes_(indexes) {}
+
+  Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(std::shared_ptr<BackupRecordSaver> saver,
+                                                    const std::function<void(uint64_t count)>& didProcess,
+                                                    OpDelegate* opDelegate) override;
+
+  struct Folder {
+    std::unique_ptr<Kiv5Repo> repo;  // only for places: the loader's reader reads
+    bool knowsAllPacks;              // else what seems to be missing may be in one of the others
+  };
+
+ private:
+  const StorageLocationFS& slfs_;
+  const StorageLocation location_;
+  const KeySet keySet_;
+  Kiv5CacheJobManager& indexes_;
+  std::map<std::string, std::shared_ptr<const Folder>> folders_;  // by UUID
+};
+
+}  // namespace kiv
