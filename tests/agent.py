@@ -341,6 +341,28 @@ class Tests(AgentTest):
         files = ask("kiv5Tree", blobKey=tree["nodes"]["Ordner 3"]["dataBlobKeys"][0])["nodes"]
         self.assertEqual(files["Fünf 3.txt"]["uncompressedDataSize"], 8)
 
+    def test_sets_of_earlier_versions_are_listed(self):
+        self.make_files()
+        location = self.add_location()["id"]
+
+        def listing(backup_set, **parameters):
+            about = {"storageLocationId": location, "backupSetUUID": backup_set, "encryptionPassword": "secret"}
+            return self.agent.post("/api/v1/snapshotGroups", **about | parameters)
+        sources = [self.source / "Ordner 3", self.source / "Ordner 1"]
+        made = earliersets.call("kiv5", self.store, *sources, "--password", "secret")
+        (key, buckets), = listing(made["computerUUID"]).items()
+        self.assertEqual((key, [each["BucketName"] for each in buckets]), ("kiv5Buckets", ["Ordner 1", "Ordner 3"]))
+        self.assert_refused(-46, listing, made["computerUUID"], encryptionPassword="wrong")
+
+        more = "kiv60", self.store, self.source, "--password", "secret", "--uuid", str(uuid.uuid4()).upper()
+        bucket = str(uuid.uuid4()).upper()
+        for options in [], [], ["--imported", bucket]:
+            made = earliersets.call(*more, *options)
+        groups = listing(made["planUUID"])
+        self.assertEqual({key: len(snapshots) for key, snapshots in groups.items()}, {"latestSnapshots": 2, bucket: 1})
+        self.assertGreater(*[snapshot["creationDate"] for snapshot in groups["latestSnapshots"]])
+        self.assertEqual(list(listing(made["planUUID"], limit=1)), [bucket])
+
     def test_one_agent_per_root(self):
         environment = os.environ | {"KIV_ROOT": str(self.directory / "root")}
         second = subprocess.run([PROGRAM], env=environment, capture_output=True, timeout=DEADLINE)

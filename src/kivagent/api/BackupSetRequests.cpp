@@ -21,7 +21,7 @@ Result<Json> RequestHandlers::carryOutBackupSets(Route route, const Json& parame
     }
     case Route::snapshotGroups:
       return snapshotJSON(server_, integer(parameters, "storageLocationId"), text(parameters, "backupSetUUID"),
-                          json::text(parameters, "encryptionPassword"));
+                          json::text(parameters, "encryptionPassword"), limit(parameters));
     case Route::tree: {
       const BlobLoc blobLoc = TRY(BlobLoc::fromJSON(parameters.at("blobLoc")));
       const auto tree =

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "backupset/earlier/SnapshotList.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/read/BackupRecordReader.h"
@@ -56,16 +57,32 @@ static Result<Json> backupFolderJSON(const OpenedBackupSet& set, const std::stri
   return json;
 }
 
+// Those that came from a folder of version 5 stand under its UUID.
+static Json snapshotsJSON(const SnapshotList& snapshots) {
+  Json groups = Json::object();
+  for (const Snapshot& snapshot : snapshots.reverseChronoSnapshots())
+    groups[snapshot.kiv5BucketUUID.value_or("latestSnapshots")].push_back(snapshot.toJSON());
+  return groups;
+}
+
 Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                          const std::optional<std::string>& encryptionPassword) {
+                          const std::optional<std::string>& encryptionPassword, std::optional<int64_t> limit) {
   const auto set = TRY(openBackupSet(server, storageLocationDbId, backupSetUUID, encryptionPassword));
   OpDelegate* const opDelegate = &server.opDelegate();
   const BackupSetPaths paths(backupSetUUID);
   const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), opDelegate));
   if (!items.contains("backupfolders.json")) {
-    for (const char* name : {"snapshots", "blobs", "blobpacks", "treepacks", "buckets"})
-      if (items.contains(name)) return failure("Backup sets of earlier versions can't be read yet.");
-    return Json::object();
+    for (const char* name : {"snapshots", "blobs", "blobpacks", "treepacks"}) {
+      if (!items.contains(name)) continue;
+      const auto snapshots =
+          TRY(SnapshotList::read(set.slfs, backupSetUUID, set.decryptor.get(),
+                                 static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)), opDelegate));
+      return snapshotsJSON(snapshots);
+    }
+    if (!items.contains("buckets")) return Json::object();
+    Json buckets = TRY(server.kiv5Backups.buckets({storageLocationDbId, backupSetUUID, {}, encryptionPassword}));
+    std::ranges::sort(buckets.get_ref<Json::array_t&>(), {}, [](const Json& bucket) { return json::text(bucket, "BucketName"); });
+    return Json{{"kiv5Buckets", std::move(buckets)}};
   }
 
   const auto uuids =

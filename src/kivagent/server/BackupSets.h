@@ -19,9 +19,10 @@ struct OpenedBackupSet : OpenedLocation {
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword);
 
-// The top level of a set: its folders.
+// The top level of a set: its folders. Of one that an earlier version made, its snapshots up to the limit, or the
+// settings of its buckets.
 Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                          const std::optional<std::string>& encryptionPassword);
+                          const std::optional<std::string>& encryptionPassword, std::optional<int64_t> limit = {});
 Result<std::shared_ptr<const Tree>> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc,
                                                     int64_t storageLocationDbId, const std::string& backupSetUUID,
                                                     const std::optional<std::string>& encryptionPassword);
