@@ -37,7 +37,7 @@ class RunServices {
     return fail("RunServicesErrorDomain", -1, "Premium storage is not available yet");
   }
   // The statistics don't say which computer they are of: whoever sends them adds that.
-  virtual Result<> saveBackupPlanStats(const Json& /*stats*/) { return {}; }
+  virtual Result<> saveBackupPlanStats(Json /*stats*/, OpDelegate&) { return {}; }
 
   // Requests so far, of all runs, to storage that charges for each.
   virtual uint64_t countOfStorageRequests() { return 0; }

@@ -51,6 +51,11 @@ Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std
   return stats;
 }
 
+// An error of the run would suspend its retention rules, and make the next one read every file.
+void logFailure(Run& run, const Result<>& uploaded) {
+  if (!uploaded) run.log.writeLine("Failed to send statistics: " + uploaded.error().description());
+}
+
 Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
   const uint64_t totalStoredSize = TRY(prepared.index->totalStoredBytes());
   std::set<std::string> folderUUIDs;
@@ -67,11 +72,14 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
     if (!uploaded && uploaded.error().code() == 401) {
       run.agent.delegate.kivServerComputerRemovedFromSubscription(run.request.storageLocation);
       run.control.stop(uploaded.error().description());
+      return uploaded;
     }
-    TRY(uploaded);
+    logFailure(run, uploaded);
   }
-  if (!services.isCentrallyManaged()) return {};
-  return services.saveBackupPlanStats(managementStats(prepared.plan, totalStoredSize, records));
+  if (services.isCentrallyManaged())
+    logFailure(run,
+               services.saveBackupPlanStats(managementStats(prepared.plan, totalStoredSize, records), run.control));
+  return {};
 }
 
 }  // namespace

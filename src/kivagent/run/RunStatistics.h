@@ -2,7 +2,8 @@
 
 #include "kivagent/run/PreparedRun.h"
 
-// What a run hands to the maker's services, where they have to do with it. Failures are errors of the run.
+// What a run hands to the maker's services, where they have to do with it. One that can't be reached is only a line in
+// the activity log.
 namespace kiv {
 
 // Tells how much the backup set holds now: for a premium storage location, and for a centrally managed computer.

@@ -7,6 +7,7 @@
 namespace kiv {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using Records = std::vector<std::shared_ptr<const BackupRecord>>;
 
@@ -32,9 +33,9 @@ class RunStatistics : public TestRun {
   }
 
   bool isCentrallyManaged() override { return isManaged_; }
-  Result<> saveBackupPlanStats(const Json& stats) override {
-    stats_ = stats;
-    return {};
+  Result<> saveBackupPlanStats(Json stats, OpDelegate&) override {
+    stats_ = std::move(stats);
+    return managementAnswer_;
   }
   Result<> uploadKivPremiumStats(const BackupPlan&, uint64_t, const Records& records, OpDelegate&) override {
     premiumRecords_ = records;
@@ -47,7 +48,7 @@ class RunStatistics : public TestRun {
   bool isManaged_ = true, wasRemoved_ = false;
   Json stats_;
   Records premiumRecords_;
-  Result<> premiumAnswer_;
+  Result<> premiumAnswer_, managementAnswer_;
 };
 
 TEST_F(RunStatistics, SumUpTheNewestRecords) {
@@ -83,6 +84,16 @@ TEST_F(RunStatistics, EndTheRunOfARemovedComputer) {
   EXPECT_TRUE(wasRemoved_);
   EXPECT_TRUE(stats_.is_null());
   EXPECT_EQ(run().control.stopReason(), "who are you?");
+}
+
+TEST_F(RunStatistics, MayFailToArrive) {
+  request.storageLocation.providerType = "kivpremium";
+  prepare();
+  premiumAnswer_ = fail("Test", 500, "premium is down");
+  managementAnswer_ = fail("Test", 500, "management is down");
+  uploadStats(run(), prepared);
+  EXPECT_THAT(logText(), AllOf(HasSubstr("premium is down"), HasSubstr("management is down")));
+  EXPECT_EQ(run().errors.count(), 0u);
 }
 
 TEST_F(RunStatistics, GoWithTheActivityLog) {

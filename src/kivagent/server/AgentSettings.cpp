@@ -52,8 +52,9 @@ void removeClientKey(const std::string& path) {
 }  // namespace
 
 AgentSettings::AgentSettings(const std::string& applicationSupportDir, const LocalKeyCryptor& cryptor,
-                             KivServerDelegate& delegate)
+                             ComputerIdentity& identity, KivServerDelegate& delegate)
     : clientKeyPath_(applicationSupportDir + "/clientkey"),
+      identity_(identity),
       delegate_(delegate),
       file_(applicationSupportDir, cryptor, *this) {}
 
@@ -91,44 +92,72 @@ Result<> AgentSettings::loadOrWriteDefaults() {
 // --- Single settings ---
 
 template <class T>
-Result<bool> AgentSettings::set(T KivAgentConfig::*field, T value) {
+Result<bool> AgentSettings::set(T KivAgentConfig::*field, T value, ChangedBy by) {
   return file_.change([&](KivAgentConfig& config) -> Result<> {
     if (config.*field == value) return {};
     config.*field = value;
-    config.syncNeeded = true;
+    config.syncNeeded |= by == ChangedBy::user;
     return {};
   });
 }
 
-Result<> AgentSettings::setLogLevel(int32_t value) {
-  if (!TRY(set(&KivAgentConfig::logLevel, value))) return {};
+Result<> AgentSettings::setLogLevel(int32_t value, ChangedBy by) {
+  if (!TRY(set(&KivAgentConfig::logLevel, value, by))) return {};
   ZoLog::shared().setZoLogLevel(value);
   delegate_.kivServerLogLevelDidChange(value);
   return {};
 }
 
-Result<> AgentSettings::setThrottleDiskIO(bool value) {
-  if (TRY(set(&KivAgentConfig::throttleDiskIO, value))) applyDiskIOPolicy(value);
+Result<> AgentSettings::setThrottleDiskIO(bool value, ChangedBy by) {
+  if (TRY(set(&KivAgentConfig::throttleDiskIO, value, by))) applyDiskIOPolicy(value);
   return {};
 }
 
-Result<> AgentSettings::setHideMenubarIcon(bool value) {
-  if (TRY(set(&KivAgentConfig::hideMenubarIcon, value))) delegate_.kivServerHideMenubarIconDidChange(value);
+Result<> AgentSettings::setHideMenubarIcon(bool value, ChangedBy by) {
+  if (TRY(set(&KivAgentConfig::hideMenubarIcon, value, by))) delegate_.kivServerHideMenubarIconDidChange(value);
   return {};
 }
 
-Result<> AgentSettings::setAnimateMenubarIcon(bool value) {
-  if (TRY(set(&KivAgentConfig::animateMenubarIcon, value))) delegate_.kivServerAnimateMenubarIconDidChange(value);
+Result<> AgentSettings::setAnimateMenubarIcon(bool value, ChangedBy by) {
+  if (TRY(set(&KivAgentConfig::animateMenubarIcon, value, by))) delegate_.kivServerAnimateMenubarIconDidChange(value);
   return {};
 }
 
-Result<> AgentSettings::setSendCrashReports(bool value) {
-  TRY(set(&KivAgentConfig::sendCrashReports, value));
+Result<> AgentSettings::setSuppressAllUserNotifications(bool value, ChangedBy by) {
+  if (TRY(set(&KivAgentConfig::suppressAllUserNotifications, value, by)))
+    delegate_.kivServerSuppressAllUserNotificationsDidChange(value);
   return {};
 }
 
-Result<> AgentSettings::setAutoUpdate(bool value) {
-  TRY(set(&KivAgentConfig::autoUpdate, value));
+Result<> AgentSettings::setSendCrashReports(bool value, ChangedBy by) {
+  TRY(set(&KivAgentConfig::sendCrashReports, value, by));
+  return {};
+}
+
+Result<> AgentSettings::setAutoUpdate(bool value, ChangedBy by) {
+  TRY(set(&KivAgentConfig::autoUpdate, value, by));
+  return {};
+}
+
+Result<> AgentSettings::setSettingsManagedByGroup(bool value) {
+  TRY(set(&KivAgentConfig::settingsManagedByGroup, value, ChangedBy::service));
+  return {};
+}
+
+// --- What the management service hears ---
+
+Result<KivAgentConfig> AgentSettings::takeSyncNeeded() {
+  KivAgentConfig before;
+  TRY(file_.change([&](KivAgentConfig& config) -> Result<> {
+    before = config;
+    config.syncNeeded = false;
+    return {};
+  }));
+  return before;
+}
+
+Result<> AgentSettings::setSyncNeeded() {
+  TRY(set(&KivAgentConfig::syncNeeded, true, ChangedBy::user));
   return {};
 }
 
@@ -164,14 +193,19 @@ Result<> AgentSettings::ensureNoBuiltInDefaultAppKey() {
   return {};
 }
 
-Result<bool> AgentSettings::setAppPassword(const std::string& newPassword) {
+Result<bool> AgentSettings::setAppPassword(const std::string& newPassword, ChangedBy by) {
   const std::lock_guard lock(keyMutex_);
   const bool hasPassword = !newPassword.empty() && newPassword != settings::kDefaultAppPassword;
   std::optional<SecretBytes> key;
-  if (hasPassword) key = TRY(APIAuthenticator::withAppPassword(newPassword)).derivedAppPassword();
+  if (hasPassword) {
+    // The management service repeats itself, and deriving the key takes a tenth of a second.
+    const KivAgentConfig current = TRY(load());
+    if (current.appPassword == newPassword && current.derivedAppPassword && !current.usingAdminKey) return false;
+    key = TRY(APIAuthenticator::withAppPassword(newPassword)).derivedAppPassword();
+  }
   const bool changed = TRY(file_.change([&](KivAgentConfig& config) -> Result<> {
     if (hasPassword) {
-      config.appPassword.reset();
+      keepAppPassword(config, newPassword);
       config.derivedAppPassword = key;
       config.usingAdminKey = false;
     } else if (config.usingAdminKey && clientKeyMatches(clientKeyPath_, *config.derivedAppPassword)) {
@@ -179,12 +213,17 @@ Result<bool> AgentSettings::setAppPassword(const std::string& newPassword) {
     } else {
       TRY(useNewAdminKey(config));
     }
-    config.syncNeeded = true;
+    config.syncNeeded |= by == ChangedBy::user;
     return {};
   }));
   if (hasPassword) removeClientKey(clientKeyPath_);
   if (changed) setAuthenticator(nullptr);
   return changed;
+}
+
+// The key is enough for the local API. The management service wants to know the password itself.
+void AgentSettings::keepAppPassword(KivAgentConfig& config, const std::string& password) {
+  config.appPassword = identity_.isManaged() ? std::optional(password) : std::nullopt;
 }
 
 void AgentSettings::setAuthenticator(std::shared_ptr<const APIAuthenticator> authenticator) {
@@ -208,7 +247,7 @@ Result<std::shared_ptr<const APIAuthenticator>> AgentSettings::apiAuthenticator(
     if (!current.derivedAppPassword) {
       LOG_INFO("derivedAppPassword was nil");
       current.derivedAppPassword = TRY(APIAuthenticator::withAppPassword(*current.appPassword)).derivedAppPassword();
-      current.appPassword.reset();
+      keepAppPassword(current, std::string(*current.appPassword));
     }
     config = current;
     return {};

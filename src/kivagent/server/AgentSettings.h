@@ -7,6 +7,8 @@
 #include "agentapi/APIAuthenticator.h"
 #include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/settings/KivAgentConfigFile.h"
+#include "kivagent/store/ChangedBy.h"
+#include "online/ComputerIdentity.h"
 
 namespace kiv {
 
@@ -14,7 +16,8 @@ namespace kiv {
 // one a random key that only administrators can read, from the file "clientkey". Any thread.
 class AgentSettings final : private KivAgentConfigDelegate {
  public:
-  AgentSettings(const std::string& applicationSupportDir, const LocalKeyCryptor& cryptor, KivServerDelegate& delegate);
+  AgentSettings(const std::string& applicationSupportDir, const LocalKeyCryptor& cryptor, ComputerIdentity& identity,
+                KivServerDelegate& delegate);
 
   Result<KivAgentConfig> load() const { return file_.load(); }
   Result<Json> document() const;  // for clients: without passwords, and "appPasswordIsSet"
@@ -24,15 +27,22 @@ class AgentSettings final : private KivAgentConfigDelegate {
   Result<> ensureNoBuiltInDefaultAppKey();
 
   // An unchanged value saves nothing and tells nobody.
-  Result<> setLogLevel(int32_t value);
-  Result<> setThrottleDiskIO(bool value);
-  Result<> setHideMenubarIcon(bool value);
-  Result<> setAnimateMenubarIcon(bool value);
-  Result<> setSendCrashReports(bool value);
-  Result<> setAutoUpdate(bool value);
+  Result<> setLogLevel(int32_t value, ChangedBy by = ChangedBy::user);
+  Result<> setThrottleDiskIO(bool value, ChangedBy by = ChangedBy::user);
+  Result<> setHideMenubarIcon(bool value, ChangedBy by = ChangedBy::user);
+  Result<> setAnimateMenubarIcon(bool value, ChangedBy by = ChangedBy::user);
+  Result<> setSuppressAllUserNotifications(bool value, ChangedBy by);
+  Result<> setSendCrashReports(bool value, ChangedBy by = ChangedBy::user);
+  Result<> setAutoUpdate(bool value, ChangedBy by = ChangedBy::user);
+  Result<> setSettingsManagedByGroup(bool value);
 
   // Empty takes the password away. Answers whether clients must log in again.
-  Result<bool> setAppPassword(const std::string& newPassword);
+  Result<bool> setAppPassword(const std::string& newPassword, ChangedBy by = ChangedBy::user);
+
+  // The settings, to be sent to the management service if they have the mark syncNeeded. It is taken away in the same
+  // moment, so that no later change goes unnoticed.
+  Result<KivAgentConfig> takeSyncNeeded();
+  Result<> setSyncNeeded();
 
   // For every request, so it is kept until the key changes.
   Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator();
@@ -41,11 +51,13 @@ class AgentSettings final : private KivAgentConfigDelegate {
   void kivAgentConfigDidChange(const KivAgentConfig& config) override;
   // Whether it changed.
   template <class T>
-  Result<bool> set(T KivAgentConfig::*field, T value);
+  Result<bool> set(T KivAgentConfig::*field, T value, ChangedBy by);
   Result<> useNewAdminKey(KivAgentConfig& config);
+  void keepAppPassword(KivAgentConfig& config, const std::string& password);
   void setAuthenticator(std::shared_ptr<const APIAuthenticator> authenticator);
 
   const std::string clientKeyPath_;
+  ComputerIdentity& identity_;
   KivServerDelegate& delegate_;
   KivAgentConfigFile file_;
   std::mutex keyMutex_;  // held while password and key file change

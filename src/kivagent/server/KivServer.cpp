@@ -65,7 +65,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
       secrets(this->cryptor, constants.applicationSupportDir),
       services(ServiceSettings::read(constants.applicationSupportDir)),
       identity(constants.applicationSupportDir),
-      settings(constants.applicationSupportDir, this->cryptor, delegate),
+      settings(constants.applicationSupportDir, this->cryptor, identity, delegate),
       database(constants.applicationSupportDir + "/server.db"),
       activities(database),
       locations(database, secrets, delegate),

@@ -43,12 +43,6 @@ Result<> save(KivServer& server, ItemFSRequest& request) {
                     request.privateKeyPassphrase);
 }
 
-Result<> forgetListings(KivServer& server, int64_t storageLocationDbId) {
-  server.itemIdCaches.forget(storageLocationDbId);
-  server.itemDBs.forget(storageLocationDbId);
-  return removeCacheDatabases(storageLocationDbId);
-}
-
 }  // namespace
 
 Result<StorageLocation> addStorageLocation(KivServer& server, std::string_view providerType, const Json& params) {
@@ -86,7 +80,13 @@ Result<> updateStorageLocationCredentials(KivServer& server, const Json& params)
   ItemFSRequest request{location, server.storage, options, &server.opDelegate()};
   TRY(describe(request, params));
   TRY(save(server, request));
-  return forgetListings(server, *location.dbId);  // another account has other files
+  return forgetListings(server, *location.dbId);
+}
+
+Result<> forgetListings(KivServer& server, int64_t storageLocationDbId) {
+  server.itemIdCaches.forget(storageLocationDbId);
+  server.itemDBs.forget(storageLocationDbId);
+  return removeCacheDatabases(storageLocationDbId);
 }
 
 Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view providerType, const Json& params) {

@@ -11,6 +11,8 @@ Result<StorageLocation> addStorageLocation(KivServer& server, std::string_view p
 // From now on the key that the server has is the right one.
 Result<> acceptFingerprint(KivServer& server, int64_t storageLocationDbId);
 Result<> updateStorageLocationCredentials(KivServer& server, const Json& params);
+// After a change of the account, which has other files.
+Result<> forgetListings(KivServer& server, int64_t storageLocationDbId);
 // The listing at a path, for a client that lets its user choose a folder there.
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
                                           const std::string& relativePath);

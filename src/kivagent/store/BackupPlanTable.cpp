@@ -48,22 +48,24 @@ std::string insertStatement() {
   for (const auto name : kUnusedPlanNumbers) names.append(", ").append(name), values += ", 0";
   return fmt::format(
       "INSERT INTO backup_plans (active, created_time, updated_time, json, sync_needed, storage_location_id{}) "
-      "VALUES (?, ?, ?, ?, 1, ?{})",
+      "VALUES (?, ?, ?, ?, ?, ?{})",
       names, values);
 }
 
 // Answers the plan as it can be read again.
-Result<BackupPlan> write(Connection& db, BackupPlan plan) {
+Result<BackupPlan> write(Connection& db, BackupPlan plan, ChangedBy by = ChangedBy::user) {
+  const bool syncNeeded = by == ChangedBy::user;
   plan.updatedDate = now();
   if (!plan.planDbId) plan.creationDate = plan.updatedDate;
   const auto current = wholeSecondsSince1970(*plan.updatedDate);
   const auto text = json::write(plan.toJSON());
   if (plan.planDbId) {
-    TRY(db.execute("UPDATE backup_plans SET active = ?, updated_time = ?, json = ?, sync_needed = 1 WHERE id = ?",
-                   plan.active, current, text, *plan.planDbId));
+    TRY(db.execute("UPDATE backup_plans SET active = ?, updated_time = ?, json = ?, sync_needed = sync_needed OR ? "
+                   "WHERE id = ?",
+                   plan.active, current, text, syncNeeded, *plan.planDbId));
     return planWithDbId(db, *plan.planDbId);
   }
-  TRY(db.execute(insertStatement(), plan.active, current, current, text, plan.storageLocationDbId));
+  TRY(db.execute(insertStatement(), plan.active, current, current, text, syncNeeded, plan.storageLocationDbId));
   return planWithDbId(db, db.lastInsertRowId());
 }
 
@@ -89,8 +91,10 @@ Result<BackupPlan> BackupPlanTable::backupPlanWithDbId(int64_t dbId) {
   return database_.inDatabase([&](Connection& db) { return planWithDbId(db, dbId); });
 }
 
-Result<BackupPlan> BackupPlanTable::saveBackupPlan(const BackupPlan& plan) {
-  if (!plan.planDbId) return insertBackupPlan(plan, [](int64_t) -> Result<> { return {}; });
+Result<BackupPlan> BackupPlanTable::saveBackupPlan(const BackupPlan& plan, ChangedBy by) {
+  if (!plan.planDbId)
+    return insertBackupPlan(
+        plan, [](int64_t) -> Result<> { return {}; }, by);
   const auto saved = TRY(database_.inTransaction(
       [&](Connection& db) -> Result<BackupPlan> {
         const auto stored = TRY(planWithDbId(db, *plan.planDbId));
@@ -101,7 +105,7 @@ Result<BackupPlan> BackupPlanTable::saveBackupPlan(const BackupPlan& plan) {
         // The caller's copy may be older than the last run. A set that seems new would get new keys.
         changed.backupSetIsInitialized |= stored.backupSetIsInitialized;
         changed.isEncrypted = stored.isEncrypted;
-        return write(db, std::move(changed));
+        return write(db, std::move(changed), by);
       },
       Durability::full));
   const auto updated = updateWakeEventAndKeys(saved);
@@ -111,12 +115,13 @@ Result<BackupPlan> BackupPlanTable::saveBackupPlan(const BackupPlan& plan) {
 }
 
 Result<BackupPlan> BackupPlanTable::insertBackupPlan(const BackupPlan& plan,
-                                                     const std::function<Result<>(int64_t dbId)>& beforeInsertEnds) {
+                                                     const std::function<Result<>(int64_t dbId)>& beforeInsertEnds,
+                                                     ChangedBy by) {
   const auto saved = TRY(database_.inTransaction(
       [&](Connection& db) -> Result<BackupPlan> {
         auto added = plan;
         added.planDbId.reset();
-        added = TRY(write(db, std::move(added)));
+        added = TRY(write(db, std::move(added), by));
         TRY(beforeInsertEnds(*added.planDbId));
         return added;
       },

@@ -38,9 +38,11 @@ class BackupPlanTable final : public PlanStore {
   // Without planDbId it is a new plan, and beforeInsertEnds runs with its id before it counts as saved. When the row
   // was written, the rest of a save is carried out whatever fails, and the first failure is returned. A save neither
   // changes isEncrypted nor takes backupSetIsInitialized back.
-  Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override;
+  Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override { return saveBackupPlan(plan, ChangedBy::user); }
+  Result<BackupPlan> saveBackupPlan(const BackupPlan& plan, ChangedBy by);
   Result<BackupPlan> insertBackupPlan(const BackupPlan& plan,
-                                      const std::function<Result<>(int64_t dbId)>& beforeInsertEnds);
+                                      const std::function<Result<>(int64_t dbId)>& beforeInsertEnds,
+                                      ChangedBy by = ChangedBy::user);
 
   // For runs: reads the plan, changes it and saves it in one transaction. Restarts nothing.
   Result<BackupPlan> changeBackupPlan(int64_t dbId, const std::function<void(BackupPlan&)>& change);

@@ -27,29 +27,30 @@ Result<StorageLocation> locationWithDbId(Connection& db, int64_t dbId) {
   return std::move(found.front());
 }
 
-Result<StorageLocation> write(Connection& db, StorageLocation location) {
+Result<StorageLocation> write(Connection& db, StorageLocation location, ChangedBy by = ChangedBy::user) {
+  const bool syncNeeded = by == ChangedBy::user;
   location.updatedDate = now();
   if (!location.dbId) location.creationDate = location.updatedDate;
   const auto current = wholeSecondsSince1970(*location.updatedDate);
   const auto text = json::write(location.toJSON());
   if (location.dbId) {
-    const auto changed = TRY(
-        db.execute("UPDATE storage_locations SET active = ?, updated_time = ?, json = ?, sync_needed = 1 WHERE id = ?",
-                   location.active, current, text, *location.dbId));
+    const auto changed = TRY(db.execute(
+        "UPDATE storage_locations SET active = ?, updated_time = ?, json = ?, sync_needed = sync_needed OR ? "
+        "WHERE id = ?",
+        location.active, current, text, syncNeeded, *location.dbId));
     if (changed == 0) return fail(kErrorDomain, -2, "storage location not found");
   } else {
     TRY(db.execute("INSERT INTO storage_locations (active, created_time, updated_time, json, sync_needed, name, "
-                   "plan_type, provider_type) VALUES (?, ?, ?, ?, 1, '', '', '')",
-                   location.active, current, current, text));
+                   "plan_type, provider_type) VALUES (?, ?, ?, ?, ?, '', '', '')",
+                   location.active, current, current, text, syncNeeded));
     location.dbId = db.lastInsertRowId();
   }
-  return StorageLocation::fromRow(*location.dbId, text, true);
+  return locationWithDbId(db, *location.dbId);
 }
 
 // The agent can have made a key for this location and kept it in a file.
-void removeUnusedPrivateKey(const StorageLocation& location) {
+void removePrivateKey(const StorageLocation& location) {
   const auto generated = location.generatedPrivateKeyPath();
-  if (location.active && location.privateKeyPath.value_or(generated) == generated) return;
   if (::unlink(generated.c_str()) != 0 && errno != ENOENT)
     LOG_ERROR("failed to delete private key file: {}", posixError(errno, generated));
 }
@@ -78,22 +79,27 @@ Result<StorageLocation> StorageLocationTable::kivPremiumStorageLocation() {
   return fail(kErrorDomain, -2, "Kiv Premium storage location not found");
 }
 
-Result<StorageLocation> StorageLocationTable::saveStorageLocation(const StorageLocation& location) {
+Result<StorageLocation> StorageLocationTable::saveStorageLocation(const StorageLocation& location, ChangedBy by) {
   if (!location.uuid) return fail(kErrorDomain, -1, "storage location uuid is nil; cannot save");
-  const auto saved =
-      TRY(database_.inTransaction([&](Connection& db) { return write(db, location); }, Durability::full));
-  TRY(wasSaved(saved, !location.dbId));
+  bool wasActive = false;
+  const auto saved = TRY(database_.inTransaction(
+      [&](Connection& db) -> Result<StorageLocation> {
+        if (location.dbId) wasActive = TRY(locationWithDbId(db, *location.dbId)).active;
+        return write(db, location, by);
+      },
+      Durability::full));
+  if (location.dbId)
+    delegate_.kivServerStorageLocationWasModified(saved);
+  else if (saved.active)
+    delegate_.kivServerStorageLocationWasAdded(saved);
+  if (wasActive && !saved.active) TRY(deleteSecrets(saved));
+  const auto generated = saved.generatedPrivateKeyPath();
+  if (saved.active && saved.privateKeyPath.value_or(generated) != generated) removePrivateKey(saved);
   return saved;
 }
 
-Result<> StorageLocationTable::wasSaved(const StorageLocation& location, bool isNew) {
-  if (!isNew) {
-    delegate_.kivServerStorageLocationWasModified(location);
-    removeUnusedPrivateKey(location);
-  } else if (location.active) {
-    delegate_.kivServerStorageLocationWasAdded(location);
-  }
-  if (location.active) return {};
+Result<> StorageLocationTable::deleteSecrets(const StorageLocation& location) {
+  removePrivateKey(location);
   const auto password = secrets_.deleteExisting(Secret::passwordForStorageLocationDbId(*location.dbId));
   TRY(secrets_.deleteExisting(Secret::privateKeyPassphraseForStorageLocationDbId(*location.dbId)));
   return password;
@@ -109,10 +115,11 @@ Result<> StorageLocationTable::deleteStorageLocation(int64_t dbId) {
         return write(db, std::move(location));
       },
       Durability::full));
-  const auto told = wasSaved(deleted, false);
+  delegate_.kivServerStorageLocationWasModified(deleted);
+  const auto forgotten = deleteSecrets(deleted);
   if (const auto removed = CachedFile::removeBackupsCacheDirForStorageLocationDbId(dbId); !removed)
     LOG_ERROR("error deleting cached data for storage location {}: {}", dbId, removed.error());
-  return told;
+  return forgotten;
 }
 
 }  // namespace kiv

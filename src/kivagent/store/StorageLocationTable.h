@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kivagent/activity/KivServerDelegate.h"
+#include "kivagent/store/ChangedBy.h"
 #include "kivagent/store/ServerDatabase.h"
 #include "storage/Secret.h"
 
@@ -20,15 +21,17 @@ class StorageLocationTable final : public StorageLocationStore {
   Result<StorageLocation> storageLocationWithDbId(int64_t dbId);  // active or not; -2 "storage location not found"
   Result<StorageLocation> kivPremiumStorageLocation();
 
-  // Tells clients. An inactive location loses its secrets.
-  Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override;
-  Result<> deleteStorageLocation(int64_t dbId);  // not while an active plan uses it
+  // Tells clients. A location that stops being active loses its secrets.
+  Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override {
+    return saveStorageLocation(location, ChangedBy::user);
+  }
+  Result<StorageLocation> saveStorageLocation(const StorageLocation& location, ChangedBy by);
+  Result<> deleteStorageLocation(int64_t dbId);             // not while an active plan uses it
+  Result<> deleteSecrets(const StorageLocation& location);  // with the key that the agent keeps for it
 
   static Result<std::vector<StorageLocation>> lastChangedFirst(Connection& db);  // active or not
 
  private:
-  Result<> wasSaved(const StorageLocation& location, bool isNew);
-
   ServerDatabase& database_;
   const SecretStore& secrets_;
   KivServerDelegate& delegate_;

@@ -64,5 +64,15 @@ TEST_F(StorageLocationTableTest, RemovesAGeneratedKeyThatNobodyUses) {
   EXPECT_FALSE(survives(false, generated));
 }
 
+TEST_F(StorageLocationTableTest, ALocationThatWasNeverActiveKeepsItsSecrets) {
+  auto location = locations_.saveStorageLocation({.uuid = "L", .providerType = "sftp"}, ChangedBy::service).value();
+  const auto password = Secret::passwordForStorageLocationDbId(*location.dbId);
+  ASSERT_TRUE(secrets_.save(password, "secret"));
+  ASSERT_TRUE(locations_.saveStorageLocation(location, ChangedBy::service));
+  EXPECT_TRUE(secrets_.load(password));
+  ASSERT_TRUE(locations_.deleteSecrets(location));
+  EXPECT_EQ(secrets_.load(password).error().code(), -2);
+}
+
 }  // namespace
 }  // namespace kiv

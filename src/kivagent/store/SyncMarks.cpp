@@ -1,5 +1,9 @@
 #include "kivagent/store/SyncMarks.h"
 
+#include <iterator>
+#include <set>
+#include <utility>
+
 namespace kiv {
 
 static Result<> executeAll(Connection& db, std::initializer_list<std::string_view> statements) {
@@ -7,31 +11,32 @@ static Result<> executeAll(Connection& db, std::initializer_list<std::string_vie
   return {};
 }
 
-Result<RecordsToSync> recordsToSync(ServerDatabase& database, bool clearSyncNeeded) {
+Result<RecordsToSync> recordsToSync(ServerDatabase& database) {
   return database.inTransaction([&](Connection& db) -> Result<RecordsToSync> {
     RecordsToSync records;
     records.storageLocations = TRY(StorageLocationTable::lastChangedFirst(db));
     records.backupPlans = TRY(BackupPlanTable::lastChangedFirst(db));
     records.activities = TRY(ActivityTable::activitiesToSync(db));
-    if (clearSyncNeeded)
-      TRY(executeAll(db, {"UPDATE storage_locations SET sync_needed = 0 WHERE sync_needed = 1",
-                          "UPDATE backup_plans SET sync_needed = 0 WHERE sync_needed = 1",
-                          "UPDATE activities SET sync_needed = 0 WHERE sync_needed = 1"}));
+    TRY(executeAll(db, {"UPDATE storage_locations SET sync_needed = 0 WHERE sync_needed = 1",
+                        "UPDATE backup_plans SET sync_needed = 0 WHERE sync_needed = 1",
+                        "UPDATE activities SET sync_needed = 0 WHERE sync_needed = 1"}));
     return records;
   });
 }
 
-Result<> setSyncNeeded(ServerDatabase& database, const RecordsToSync& records) {
-  return database.inTransaction([&](Connection& db) -> Result<> {
-    for (const auto& location : records.storageLocations)
-      if (location.syncNeeded)
-        TRY(db.execute("UPDATE storage_locations SET sync_needed = 1 WHERE id = ?", location.dbId));
-    for (const auto& plan : records.backupPlans)
-      if (plan.syncNeeded) TRY(db.execute("UPDATE backup_plans SET sync_needed = 1 WHERE id = ?", plan.planDbId));
-    for (const auto& activity : records.activities)
-      TRY(db.execute("UPDATE activities SET sync_needed = 1 WHERE uuid = ?", activity.uuid));
-    return {};
-  });
+void setSyncNeeded(RecordsToSync& records, RecordsToSync unsent) {
+  for (const auto& before : unsent.storageLocations)
+    for (auto& location : records.storageLocations)
+      if (location.dbId == before.dbId) location.syncNeeded |= before.syncNeeded;
+  for (const auto& before : unsent.backupPlans)
+    for (auto& plan : records.backupPlans)
+      if (plan.planDbId == before.planDbId) plan.syncNeeded |= before.syncNeeded;
+  // One that has changed since was read again.
+  std::set<std::string> read;
+  for (const auto& activity : records.activities) read.insert(activity.uuid);
+  std::erase_if(unsent.activities, [&](const auto& activity) { return read.contains(activity.uuid); });
+  records.activities.insert(records.activities.begin(), std::move_iterator(unsent.activities.begin()),
+                            std::move_iterator(unsent.activities.end()));
 }
 
 Result<> setSyncNeededOnAllBackupPlansAndStorageLocations(ServerDatabase& database) {
@@ -41,8 +46,22 @@ Result<> setSyncNeededOnAllBackupPlansAndStorageLocations(ServerDatabase& databa
 }
 
 Result<> clearSyncNeededOnActivities(ServerDatabase& database) {
-  return database.inTransaction(
-      [](Connection& db) { return executeAll(db, {"UPDATE activities SET sync_needed = 0 WHERE sync_needed = 1"}); });
+  return database.inTransaction([](Connection& db) {
+    // From now on they are looked for every few seconds. Only a managed computer needs the index.
+    return executeAll(db, {"UPDATE activities SET sync_needed = 0 WHERE sync_needed = 1",
+                           "CREATE INDEX IF NOT EXISTS activities_sync_needed ON activities (sync_needed) "
+                           "WHERE sync_needed = 1"});
+  });
+}
+
+const StorageLocation* locationWithUUID(const std::vector<StorageLocation>& locations,
+                                        const std::optional<std::string>& uuid) {
+  const StorageLocation* found = nullptr;
+  for (const auto& location : locations)
+    if (location.uuid == uuid &&
+        (!found || std::pair(!location.active, location.dbId) < std::pair(!found->active, found->dbId)))
+      found = &location;
+  return found;
 }
 
 }  // namespace kiv

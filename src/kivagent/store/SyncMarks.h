@@ -16,12 +16,17 @@ struct RecordsToSync {
   std::vector<Activity> activities;
 };
 
-// May take all marks away in the same moment, so that no later change goes unnoticed.
-Result<RecordsToSync> recordsToSync(ServerDatabase& database, bool clearSyncNeeded);
-// Puts the marks of such records back.
-Result<> setSyncNeeded(ServerDatabase& database, const RecordsToSync& records);
+// Takes all marks away in the same moment, so that no later change goes unnoticed.
+Result<RecordsToSync> recordsToSync(ServerDatabase& database);
+// Puts back the marks of what was read before and did not reach the service.
+void setSyncNeeded(RecordsToSync& records, RecordsToSync unsent);
 
 Result<> setSyncNeededOnAllBackupPlansAndStorageLocations(ServerDatabase& database);
 Result<> clearSyncNeededOnActivities(ServerDatabase& database);
+
+// The record that a UUID stands for: the active one, else the oldest. Restores that the management service asks for
+// leave others behind. Null when there is none.
+const StorageLocation* locationWithUUID(const std::vector<StorageLocation>& locations,
+                                        const std::optional<std::string>& uuid);
 
 }  // namespace kiv

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+#include "kivagent/management/ProSync.h"
+
+namespace kiv {
+
+// Puts this computer into a group of the management service, with a key that an administrator made there for scripts.
+// What the group has for its computers comes with the next synchronisation. From now on this computer is managed
+// centrally, also when it fails to join: the service has to know it first.
+Result<> setProGroup(KivServer& server, ProSync& sync, const std::string& scriptKeyId,
+                     const std::string& scriptPrivateKeyPEM);
+
+}  // namespace kiv
