@@ -13,6 +13,7 @@
 #include "storage/b2/B2ItemFS.h"
 #include "storage/b2/TestB2.h"
 #include "storage/cloud/CloudClient.h"
+#include "storage/cloud/MultipartRelated.h"
 #include "storage/cloud/TestGoogleTokens.h"
 #include "storage/cloud/TestIdDrive.h"
 #include "storage/dropbox/Dropbox.h"
@@ -21,6 +22,8 @@
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
 #include "storage/googledrive/GoogleDrive.h"
 #include "storage/googledrive/TestGoogleDrive.h"
+#include "storage/kivpremium/KivPremiumItemFS.h"
+#include "storage/kivpremium/TestKivPremium.h"
 #include "storage/listing/ListingCaches.h"
 #include "storage/msgraph/MSGraph.h"
 #include "storage/msgraph/TestMSGraph.h"
@@ -151,6 +154,83 @@ void amazonDrive(benchmark::State& state) {
   });
 }
 BENCHMARK(amazonDrive)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+constexpr const char* kPremiumURL = "https://us.storage.kiv.test";
+const KivPremiumStorage::Account kPremiumAccount{"premium-credentials", "serial"};
+
+void kivPremium(benchmark::State& state) {
+  store<TestKivPremium>(
+      state,
+      [](CloudServices& services) {
+        return std::make_unique<KivPremiumItemFS>(services, StorageLocationOptions(), kPremiumAccount, kPremiumURL);
+      },
+      "/bucket");
+}
+BENCHMARK(kivPremium)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
+
+// --- Large objects, and a service that answers at once ---
+
+// Eight threads, each with an object of its own. `makeStore` gives what stores it once.
+template <class MakeStore>
+void storeLarge(benchmark::State& state, MakeStore makeStore) {
+  constexpr int kRounds = 20;
+  constexpr size_t kSize = 4 << 20;
+  const Bytes object = dataWithRandomBytesOfLength(kSize);
+  for (auto _ : state) {
+    CloudClock clock;
+    TestCloud cloud;
+    cloud.add<TestKivPremium>();
+    CloudServices services{clock, {}, cloud.url()};
+    const auto storeOne = makeStore(services, object);
+    const auto begin = clock.now();
+    {
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < kThreads; ++i)
+        threads.emplace_back([&, i] {
+          for (int round = 0; round < kRounds; ++round)
+            if (!storeOne(fmt::format("object{}", i))) state.SkipWithError("an object was refused");
+        });
+    }
+    const double seconds = (clock.now() - begin).count();
+    state.SetIterationTime(seconds);
+    state.counters["MB/s"] = kThreads * kRounds * kSize / 1e6 / seconds;
+  }
+}
+
+void largeByKivPremium(benchmark::State& state) {
+  storeLarge(state, [](CloudServices& services, const Bytes& object) {
+    auto fs = std::make_shared<KivPremiumItemFS>(services, StorageLocationOptions(), kPremiumAccount, kPremiumURL);
+    return [fs, &object](const std::string& name) {
+      return fs->createFile(object, "/bucket/" + name, {}, {}, nullptr, nullptr).has_value();
+    };
+  });
+}
+BENCHMARK(largeByKivPremium)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(5);
+
+// The same requests, made beforehand.
+void largeInPlainPosts(benchmark::State& state) {
+  storeLarge(state, [](CloudServices& services, const Bytes& object) {
+    const std::string hash = MD5Hash::hashDataBase64Encode(object);
+    return [&services, &object, hash](const std::string& name) {
+      const MultipartRelated upload(Json{{"name", name}});
+      WriteBuffer reply;
+      HTTPTransactionImpl post(services.cloudURL, "POST", reply);
+      for (const auto& [key, value] : HTTPHeaders{{"Host", "us.storage.kiv.test"},
+                                                  {"Date", "today"},
+                                                  {"X-Kiv-Command", "createFile2"},
+                                                  {"X-Kiv-GCSCreds", kPremiumAccount.gcsCreds},
+                                                  {"X-Kiv-ComputerSerial", kPremiumAccount.computerSerial},
+                                                  {"x-kiv-request-uuid", stringWithRandomUUID()},
+                                                  {"x-kiv-bucket-name", "bucket"},
+                                                  {"x-kiv-relative-path", name},
+                                                  {"x-kiv-content-type", upload.contentType()},
+                                                  {"x-kiv-md5-base64", hash}})
+        post.setRequestHeader(value, key);
+      return post.executeTransaction(upload.around(object)) && post.responseCode() == 200;
+    };
+  });
+}
+BENCHMARK(largeInPlainPosts)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(5);
 
 }  // namespace
 }  // namespace kiv

@@ -3,16 +3,19 @@
 
 To add a provider, write a class like Dropbox.
 """
+import http.server
 import json
 import os
 import random
 import signal
+import sqlite3
 import subprocess
 import sys
 import threading
 import time
 import unittest
 import urllib.request
+import uuid
 
 import agent
 import cloudproxy
@@ -263,6 +266,55 @@ class AmazonDrive(Cloud, agent.AgentTest):
     add = "addAmazonDriveStorageLocation", {"refreshToken": "amazon-refresh"}
     services = {"amazonDrive": {"clientId": "id", "clientSecret": "secret"}}
     secrets = ["amazon-refresh"] + [f"amazon-access-{number}" for number in range(1, 20)]
+
+
+class KivPremium(Cloud, agent.AgentTest):
+    """No request adds its location: it is a row that comes from elsewhere."""
+    secrets = ["premium-credentials"]
+
+    def setUp(self):
+        test = self
+        self.status = "active"
+        self.reported = []  # what runs tell the online service
+
+        class OnlineService(http.server.BaseHTTPRequestHandler):
+            def do_POST(self):
+                body = json.loads(self.rfile.read(int(self.headers["Content-Length"])))
+                if self.path.endswith("/stats"):
+                    test.reported.append(body)
+                reply = json.dumps({"regionName": "US", "status": test.status}).encode()
+                self.send_response(200)
+                self.send_header("Content-Length", str(len(reply)))
+                self.end_headers()
+                self.wfile.write(reply)
+
+            def log_message(self, *_):
+                pass
+
+        online = http.server.ThreadingHTTPServer(("127.0.0.1", 0), OnlineService)
+        threading.Thread(target=online.serve_forever).start()
+        self.addCleanup(lambda: (online.shutdown(), online.server_close()))
+        self.services = {"online": {"url": f"http://127.0.0.1:{online.server_port}"},
+                         "premium": {"url": "https://%@.storage.kiv.test"}}
+        super().setUp()
+
+    def add_location(self):
+        self.end()
+        location = {"active": True, "uuid": str(uuid.uuid4()).upper(), "name": "Premium", "providerType": "kivpremium",
+                    "username": "anna@example.com", "path": "/bucket/computer"}
+        database = sqlite3.connect(next((self.directory / "root").rglob("server.db")))
+        with database:
+            row = database.execute("INSERT INTO storage_locations (json) VALUES (?)", [json.dumps(location)]).lastrowid
+        database.close()
+        self.start()
+        self.agent.post("/api/v1/storageLocations/updateCredentials", storageLocationId=row, password="premium-credentials")
+        return next(each for each in self.agent.get("/api/v1/storageLocations/all") if each["id"] == row)
+
+    def test_login(self):
+        location = self.add_location()
+        for self.status, is_valid in (("active", True), ("removed", False)):
+            answer = self.agent.post("/api/v1/oauthTokenIsValidForStorageLocationDbId", storageLocationId=location["id"])
+            self.assertEqual(answer["isValid"], is_valid)
 
 
 if __name__ == "__main__":

@@ -181,6 +181,7 @@ TEST(ActivityError, SeverityFollowsFromDomainCodeAndFolder) {
       {"StorageLocationFSErrorDomain", -47, false, "High"},
       {"DecryptorErrorDomain", -47, false, "Moderate"},
       {"KPSRequestErrorDomain", 500, false, "High"},
+      {"VEZRequestErrorDomain", 500, false, "High"},
       {"", -46, false, "High"},
       {"NSPOSIXErrorDomain", 2, false, "Moderate"},
       {"NSPOSIXErrorDomain", 2, true, "High"},

@@ -15,6 +15,7 @@
 #include "storage/dropbox/TestDropbox.h"
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
 #include "storage/googledrive/TestGoogleDrive.h"
+#include "storage/kivpremium/TestKivPremium.h"
 #include "storage/msgraph/TestMSGraph.h"
 #include "storage/pcloud/TestPCloud.h"
 
@@ -30,6 +31,7 @@ int main(int argc, char** argv) {
   cloud.add<TestGoogleDrive>().addSharedDrive("Team");
   cloud.add<TestPCloud>();
   cloud.add<TestAmazonDrive>();
+  cloud.add<TestKivPremium>();
   std::puts("ready");
   std::fflush(stdout);
   for (;;) ::pause();

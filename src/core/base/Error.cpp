@@ -155,7 +155,8 @@ bool isTransient(const Error& error) {
     LOG_DEBUG("Wasabi account probably has invalid billing info");
     return false;
   }
-  if (domain == "KPSRequestErrorDomain") return isOneOf(code, {429, 500, 502, 504});
+  if (domain == "VEZRequestErrorDomain" || domain == "KPSRequestErrorDomain")
+    return isOneOf(code, {429, 500, 502, 504});
   if (domain == "KivProServiceErrorDomain") return code == 500;
   if (domain == "PCloudRequestErrorDomain") return code >= 4000 && code <= 5999;
   if (domain == "GoogleDriveErrorDomain")

@@ -37,6 +37,7 @@ TEST(Error, ClassifiesWhatIsWorthRetrying) {
       {"S3ServiceErrorDomain", 503, true},
       {"S3ServiceErrorDomain", 500, false},
       {"KPSRequestErrorDomain", 502, true},
+      {"VEZRequestErrorDomain", 429, true},
       {"KPSRequestErrorDomain", 503, false},
       {"PCloudRequestErrorDomain", 4000, true},
       {"PCloudRequestErrorDomain", 6000, false},

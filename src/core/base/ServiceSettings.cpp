@@ -42,9 +42,9 @@ Result<ServiceSettings::Client> ServiceSettings::client(std::string_view service
 Result<std::string> ServiceSettings::url(std::string_view service) const {
   std::string url = TRY(secret(service, "url"));
   while (url.ends_with('/')) url.pop_back();
-  // The colon or slash behind the address: "127.0.0.1.example.com" is elsewhere.
-  if (url.starts_with("https://") || url.starts_with("http://127.0.0.1:") || url.starts_with("http://127.0.0.1/"))
-    return url;
+  // With the colon or slash behind it, and no "name@" before another host: "127.0.0.1.example.com" is elsewhere.
+  const bool isHere = url.starts_with("http://127.0.0.1:") || url.starts_with("http://127.0.0.1/");
+  if (url.starts_with("https://") || (isHere && !url.contains('@'))) return url;
   return fail(errorDomain, -1,
               fmt::format("The \"url\" of \"{}\" in {} must begin with \"https://\".", service, path_));
 }

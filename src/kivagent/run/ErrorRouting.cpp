@@ -31,7 +31,8 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
   if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
     return "Database error: " + error.description();
   if (error.code() == kInternalError) return internalErrorText();
-  if (error.isErrorWithDomain("KPSRequestErrorDomain", 500) ||
+  // Premium storage goes by both names.
+  if (error.isErrorWithDomain("VEZRequestErrorDomain", 500) || error.isErrorWithDomain("KPSRequestErrorDomain", 500) ||
       error.isErrorWithDomain(StorageLocationFS::errorDomain, StorageLocationFS::kCorruptBuffer))
     return error.description();
   return std::nullopt;

@@ -32,6 +32,7 @@ TEST(ErrorRouting, TreatsEachErrorByWhatItIsAbout) {
       {"corrupt index", Error(kSQLiteErrorDomain, 11, "text"), {}, Treatment::keep, "Database error: text", true},
       {"the agent's own database", Error(kSQLiteErrorDomain, 11, "text"), {ErrorSubject::agent}},
       {"volume gone", Error("AnyErrorDomain", -35, "text"), {}, Treatment::keep, "Volume not mounted"},
+      {"premium storage fails", Error("VEZRequestErrorDomain", 500, "text"), {}, Treatment::keep, "text"},
       {"corrupt memory", Error("StorageLocationFSErrorDomain", -47, "text"), {}, Treatment::keep, "text"},
   };
   for (const auto& expected : cases) {

@@ -15,6 +15,7 @@
 #include "storage/dropbox/DropboxLocations.h"
 #include "storage/googlecloud/GoogleCloudLocations.h"
 #include "storage/googledrive/GoogleDriveLocations.h"
+#include "storage/kivpremium/KivPremiumLocations.h"
 #include "storage/local/FolderLocations.h"
 #include "storage/msgraph/MSGraphLocations.h"
 #include "storage/pcloud/PCloudLocations.h"
@@ -91,6 +92,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
   registerGoogleDriveLocations(registry, cloud, itemIdCaches);
   registerPCloudLocations(registry, cloud, itemIdCaches);
   registerAmazonDriveLocations(registry, cloud, itemIdCaches);
+  registerKivPremiumLocations(registry, cloud, identity);
   prepareDirectories();
   if (const auto loaded = settings.loadOrWriteDefaults(); !loaded) recordError("settings", loaded.error());
   if (const auto initialized = database.initializeDB(); !initialized)

@@ -82,6 +82,29 @@ inline TestHTTPResponse contentResponse(const TestHTTPRequest& request, const st
   return response;
 }
 
+// A body of two parts: an object's bytes behind the JSON that describes it. Lines may end either way, as long as all
+// do.
+struct TestMultipartRelated {
+  Json metadata;
+  std::string bytes;
+};
+inline std::optional<TestMultipartRelated> multipartRelated(const std::string& contentType, std::string_view body) {
+  const size_t mark = contentType.find("boundary=");
+  if (!contentType.starts_with("multipart/related") || mark == contentType.npos) return {};
+  std::string boundary = "--" + contentType.substr(mark + 9);
+  std::erase(boundary, '"');
+  if (!body.starts_with(boundary)) return {};
+  const std::string lineEnd = body.substr(boundary.size()).starts_with("\r\n") ? "\r\n" : "\n";
+  const size_t metadata = body.find(lineEnd + lineEnd) + 2 * lineEnd.size();
+  const size_t second = body.find(lineEnd + boundary, metadata);
+  const size_t content = body.find(lineEnd + lineEnd, second) + 2 * lineEnd.size();
+  const size_t end = body.rfind(lineEnd + boundary + "--");
+  if (second == body.npos || end == body.npos || content > end) return {};
+  auto parsed = json::parse(body.substr(metadata, second - metadata));
+  if (!parsed) return {};
+  return TestMultipartRelated{*std::move(parsed), std::string(body.substr(content, end - content))};
+}
+
 // --- A service ---
 
 class TestCloudService {

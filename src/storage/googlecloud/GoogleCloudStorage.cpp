@@ -9,9 +9,9 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/MD5Hash.h"
-#include "core/crypto/Random.h"
 #include "storage/cloud/CloudRead.h"
 #include "storage/cloud/GoogleTokens.h"
+#include "storage/cloud/MultipartRelated.h"
 
 namespace kiv {
 namespace {
@@ -318,16 +318,12 @@ Result<Item> GoogleCloudStorage::createFile(ByteView contents, const std::string
   Json metadata{{"name", address.name}, {"md5Hash", encodeBase64(digest)}};
   if (lockUntil) metadata["retention"] = retentionUntil(*lockUntil);
 
-  const std::string boundary = stringWithRandomUUID();
-  const std::string head = fmt::format(
-      "--{0}\nContent-Type: application/json; charset=UTF-8\n\n{1}\n--{0}\nContent-Type: binary/octet-stream\n\n",
-      boundary, json::writeIndented(metadata));
-  const std::string tail = fmt::format("\n--{}--\n", boundary);
+  const MultipartRelated upload(metadata);
   const CloudRequest request{
       .method = "POST",
       .url = fmt::format("{}/upload{}/o?uploadType=multipart", kHost, bucketResource(address.bucket)),
-      .headers = {{"Content-Type", fmt::format("multipart/related; boundary=\"{}\"", boundary)}},
-      .body = HTTPBody(bytesOf(head), contents, bytesOf(tail))};
+      .headers = {{"Content-Type", upload.contentType()}},
+      .body = upload.around(contents)};
   const auto reply = TRY(client_.perform(request, dtd, opDelegate));
 
   Item item{.name = lastPathComponent(path), .fileSize = contents.size(), .fileLastModified = now()};

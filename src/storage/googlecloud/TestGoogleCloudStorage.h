@@ -155,29 +155,14 @@ class TestGoogleCloudStorage final : public TestCloudService {
     return jsonResponse(page);
   }
 
-  // A body of two parts. Their lines may end either way, as long as all do so.
   TestHTTPResponse upload(const TestHTTPRequest& request, TestCloudObject& bucket) {
-    const std::string type = headerOf(request, "Content-Type");
-    const size_t mark = type.find("boundary=");
-    if (!type.starts_with("multipart/related") || mark == type.npos) return refusal(400, "not multipart");
-    std::string boundary = "--" + type.substr(mark + 9);
-    std::erase(boundary, '"');
-    const std::string_view body = request.body;
-    if (!body.starts_with(boundary)) return refusal(400, "no boundary");
-    const std::string lineEnd = body.substr(boundary.size()).starts_with("\r\n") ? "\r\n" : "\n";
-    const size_t metadata = body.find(lineEnd + lineEnd) + 2 * lineEnd.size();
-    const size_t second = body.find(lineEnd + boundary, metadata);
-    const size_t content = body.find(lineEnd + lineEnd, second) + 2 * lineEnd.size();
-    const size_t end = body.rfind(lineEnd + boundary + "--");
-    if (second == body.npos || end == body.npos || content > end) return refusal(400, "malformed body");
-
-    const auto parsed = json::parse(body.substr(metadata, second - metadata));
-    if (!parsed) return refusal(400, "malformed metadata");
-    const std::string bytes(body.substr(content, end - content));
-    if (const auto hash = json::text(*parsed, "md5Hash");
+    const auto parts = multipartRelated(headerOf(request, "Content-Type"), request.body);
+    if (!parts) return refusal(400, "malformed multipart body");
+    const auto& [metadata, bytes] = *parts;
+    if (const auto hash = json::text(metadata, "md5Hash");
         hash && *hash != MD5Hash::hashDataBase64Encode(bytesOf(bytes)))
       return refusal(400, fmt::format("Provided MD5 hash \"{}\" doesn't match calculated MD5 hash.", *hash));
-    return write(bucket, json::text(*parsed, "name").value_or(""), bytes, *parsed);
+    return write(bucket, json::text(metadata, "name").value_or(""), bytes, metadata);
   }
 
   TestHTTPResponse write(TestCloudObject& bucket, const std::string& name, std::string bytes, Json facts) {

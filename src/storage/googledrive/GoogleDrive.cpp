@@ -10,8 +10,8 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
-#include "core/crypto/Random.h"
 #include "storage/cloud/GoogleTokens.h"
+#include "storage/cloud/MultipartRelated.h"
 
 namespace kiv {
 namespace {
@@ -296,13 +296,9 @@ Result<Item> GoogleDrive::createFile(ByteView contents, const Folder& folder, co
     request.body = bytesOf(text);
     reply = uploadInPieces(contents, request, dtd, opDelegate);
   } else {
-    const std::string boundary = stringWithRandomUUID();
-    const std::string head =
-        fmt::format("--{0}\nContent-Type: application/json; charset=UTF-8\n\n{1}\n--{0}\nContent-Type: {2}\n\n",
-                    boundary, json::write(metadata), kFile);
-    const std::string tail = fmt::format("\n--{}--\n", boundary);
-    request.headers["Content-Type"] = fmt::format("multipart/related; boundary=\"{}\"", boundary);
-    request.body = HTTPBody(bytesOf(head), contents, bytesOf(tail));
+    const MultipartRelated upload(metadata);
+    request.headers["Content-Type"] = upload.contentType();
+    request.body = upload.around(contents);
     reply = client_.perform(request, dtd, opDelegate);
   }
   if (!reply && reply.error().isNotFound() && existingId.empty())

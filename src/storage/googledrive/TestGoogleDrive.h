@@ -177,23 +177,10 @@ class TestGoogleDrive final : public TestCloudService {
       sessions_[id] = std::move(session);
       return {.headers = {{"Location", "https://www.googleapis.com/upload/drive/v3/files?upload_id=" + id}}};
     }
-    // Lines may end with or without a carriage return.
-    const std::string type = headerOf(request, "Content-Type");
-    const std::string boundary =
-        "--" + type.substr(type.find('=') + 1 + type.contains('"'),
-                           type.contains('"') ? type.rfind('"') - type.find('"') - 1 : type.npos);
-    const auto part = [&](size_t from) {
-      const size_t crlf = request.body.find("\r\n\r\n", from), lf = request.body.find("\n\n", from);
-      const size_t begin = crlf < lf ? crlf + 4 : lf + 2;
-      size_t end = request.body.find("\n" + boundary, begin);
-      if (crlf < lf) --end;
-      return std::pair(begin, end);
-    };
-    const auto [textBegin, textEnd] = part(0);
-    const auto [begin, end] = part(textEnd + boundary.size());
-    session.metadata =
-        json::parse(std::string_view(request.body).substr(textBegin, textEnd - textBegin)).value_or(Json());
-    session.bytes = request.body.substr(begin, end - begin);
+    auto parts = multipartRelated(headerOf(request, "Content-Type"), request.body);
+    if (!parts) return failure(400, "badRequest", "Malformed multipart body");
+    session.metadata = std::move(parts->metadata);
+    session.bytes = std::move(parts->bytes);
     return finish(session);
   }
 
