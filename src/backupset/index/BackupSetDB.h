@@ -181,6 +181,7 @@ class BackupSetDB final {
   // Starts below the tree with that row id and goes down. Below means stored earlier: children are.
   Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit);
   Result<> deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs);
+  Result<bool> containsUnreferencedPackedBlobs();
   Result<> deleteUnreferencedPackedBlobs();
   // Neither lists what is still locked. Unknown ones are those that no record explains after a rebuild. The files
   // listed may be removed from storage: that nothing needs them is durable.

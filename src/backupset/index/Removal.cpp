@@ -88,14 +88,22 @@ Result<> BackupSetDB::deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLo
   });
 }
 
+constexpr const char* kUnreferencedPackedBlobs =
+    " FROM packed_blobs WHERE "
+    "NOT EXISTS (SELECT 1 FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id = packed_blobs.id) "
+    "AND NOT EXISTS (SELECT 1 FROM backup_record_packed_blob_refs WHERE referred_to_packed_blob_id = packed_blobs.id)";
+
+Result<bool> BackupSetDB::containsUnreferencedPackedBlobs() {
+  return inDatabase([](Connection& db) -> Result<bool> {
+    auto row = TRY(db.query(fmt::format("SELECT 1{} LIMIT 1", kUnreferencedPackedBlobs)));
+    return row.next();
+  });
+}
+
 Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
   waitingRows_.forgetPlaces();
   return inTransaction([](Connection& db) -> Result<> {
-    const auto deleted = TRY(db.execute(
-        "DELETE FROM packed_blobs WHERE "
-        "NOT EXISTS (SELECT 1 FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id = packed_blobs.id) "
-        "AND NOT EXISTS (SELECT 1 FROM backup_record_packed_blob_refs WHERE "
-        "referred_to_packed_blob_id = packed_blobs.id)"));
+    const auto deleted = TRY(db.execute(fmt::format("DELETE{}", kUnreferencedPackedBlobs)));
     LOG_DEBUG("deleted {} unreferenced packed blobs", deleted);
     return {};
   });

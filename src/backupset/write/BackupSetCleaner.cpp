@@ -105,9 +105,11 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects,
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
     return false;
   }
-  TRY(checkIndex(opDelegate));
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
-  TRY(index_.deleteUnreferencedPackedBlobs());
+  if (TRY(index_.containsUnreferencedPackedBlobs())) {
+    TRY(checkIndex(opDelegate));
+    TRY(index_.deleteUnreferencedPackedBlobs());
+  }
   TRY(deleteUnreferencedPackFiles(deleteUnknownObjects, line, opDelegate));
   TRY(deleteUnreferencedUnpackedBlobs(deleteUnknownObjects, opDelegate));
   return true;
@@ -136,6 +138,7 @@ Result<> BackupSetCleaner::deleteUnreferencedTrees(const WriteLine& writeLine, O
         continue;
       }
       LOG_DEBUG("deleting {} unreferenced tree BlobLoc(s)", trees.blobLocs.size());
+      TRY(checkIndex(opDelegate));
       TRY(index_.deleteTreesWithBlobLocs(trees.blobLocs));
       belowTreeDbId = trees.highestTreeDbId;
       deletedInPass += trees.blobLocs.size();
@@ -158,8 +161,9 @@ Result<> BackupSetCleaner::deleteUnreferencedPackFiles(bool includeUnknown, cons
                                                        OpDelegate* opDelegate) {
   const auto packFiles = TRY(index_.unreferencedPackFilesWithIncludeUnknown(includeUnknown));
   LOG_DEBUG("deleting {} unreferenced pack file(s)", packFiles.size());
-  if (!packFiles.empty())
-    writeLine(fmt::format("Removing unreferenced data: deleting {} unreferenced pack file(s)", packFiles.size()));
+  if (packFiles.empty()) return {};
+  TRY(checkIndex(opDelegate));
+  writeLine(fmt::format("Removing unreferenced data: deleting {} unreferenced pack file(s)", packFiles.size()));
   for (const auto& [relativePath, versionIds] : packFiles) {
     TRY(shouldContinue(opDelegate));
     TRY(removeFile("unreferenced pack file", relativePath, versionIds, opDelegate));
@@ -194,6 +198,7 @@ static std::optional<Date> retentionDate(const Error& refusal) {
 Result<> BackupSetCleaner::deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate) {
   const auto blobs = TRY(index_.unreferencedUnpackedBlobsWithIncludeUnknown(includeUnknown));
   LOG_DEBUG("deleting {} unreferenced unpacked blob(s)", blobs.size());
+  if (!blobs.empty()) TRY(checkIndex(opDelegate));
   for (const auto& [relativePath, versionIds] : blobs) {
     TRY(shouldContinue(opDelegate));
     // From here on nobody may use it again, whatever interrupts this.
