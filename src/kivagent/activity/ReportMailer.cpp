@@ -197,8 +197,7 @@ Result<> ReportMailer::sendTestEmail() const {
 }
 
 Result<> ReportMailer::sendHTMLBody(const std::string& htmlBody, const std::string& subject) const {
-  if (setting("type") == BackupPlan::kEmailThroughService)
-    return fail(errorDomain, -1, "this version can't send email through Kiv Cloud Storage; choose an SMTP server");
+  if (setting("type") == BackupPlan::kEmailThroughService) return sendThroughService_(htmlBody, subject);
   const auto toAddresses = addresses(setting("toAddress"));
   if (toAddresses.empty()) return fail(errorDomain, -1, "missing to-address for email report");
   auto fromAddress = singleLine(setting("fromAddress"));

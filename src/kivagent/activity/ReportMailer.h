@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -18,9 +19,14 @@ class ReportMailer final {
  public:
   static constexpr std::string_view errorDomain = "ReportMailerErrorDomain";
 
+  // Hands a mail to the maker's online service, which knows whom to send it to.
+  using SendThroughService = std::function<Result<>(const std::string& htmlBody, const std::string& subject)>;
+
   // The password is that of the SMTP server.
-  ReportMailer(Json emailReportJSON, std::optional<std::string> password)
-      : settings_(std::move(emailReportJSON)), password_(std::move(password)) {}
+  ReportMailer(Json emailReportJSON, std::optional<std::string> password, SendThroughService sendThroughService)
+      : settings_(std::move(emailReportJSON)),
+        password_(std::move(password)),
+        sendThroughService_(std::move(sendThroughService)) {}
 
   std::string smtpServerHostname() const;
   bool smtpServerIsReachable() const;
@@ -37,6 +43,7 @@ class ReportMailer final {
 
   const Json settings_;
   const std::optional<std::string> password_;
+  const SendThroughService sendThroughService_;
 };
 
 }  // namespace kiv

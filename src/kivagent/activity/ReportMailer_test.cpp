@@ -97,7 +97,7 @@ TEST(ReportMailer, SendsTheReportOfABackup) {
   Activity activity{.countOfBytes = 1'500'000, .countOfFiles = 1234, .activityLogPath = path, .errorCount = 1};
 
   SMTPServer server;
-  const ReportMailer mailer(settings(server, {{"subject", "Bericht\r\nBcc: x@example.com, Rechner 1ü"}}), "secret");
+  const ReportMailer mailer(settings(server, {{"subject", "Bericht\r\nBcc: x@example.com, Rechner 1ü"}}), "secret", {});
   ASSERT_TRUE(mailer.send(plan, location, now(), now(), activity));
   const auto& lines = server.end();
   EXPECT_EQ(lines[0], "EHLO [127.0.0.1]");
@@ -124,7 +124,7 @@ TEST(ReportMailer, SaysInTheSubjectHowTheBackupWent) {
   };
   for (const auto& [activity, subject] : cases) {
     SMTPServer server;
-    ASSERT_TRUE(ReportMailer(settings(server), {}).send({}, {}, now(), now(), activity));
+    ASSERT_TRUE(ReportMailer(settings(server), {}, {}).send({}, {}, now(), now(), activity));
     EXPECT_THAT(server.end(), Contains(subject));
   }
 }
@@ -135,7 +135,7 @@ TEST(ReportMailer, SendsNothingInTheClearWhenEncryptionIsWanted) {
   for (const auto& [extensions, answers] : cases) {
     SMTPServer server(std::string("250-AUTH PLAIN\r\n") + extensions, answers);
     const Json wanted = {{"startTLS", true}, {"authenticationType", "saslplain"}, {"username", "me"}};
-    EXPECT_FALSE(ReportMailer(settings(server, wanted), "secret").sendTestEmail());
+    EXPECT_FALSE(ReportMailer(settings(server, wanted), "secret", {}).sendTestEmail());
     for (const auto& line : server.end())
       EXPECT_TRUE(line.starts_with("EHLO") || line == "STARTTLS" || line == "QUIT") << line;
   }
@@ -154,7 +154,7 @@ TEST(ReportMailer, KeepsThePasswordOutOfEveryLog) {
   for (const auto& [type, offered, said] : cases) {
     SMTPServer server(fmt::format("250-AUTH {}\r\n", offered),
                       {{"AUTH", "334 "}, {name, "334 "}, {password, "535 who are you?"}, {plain, "535 who are you?"}});
-    const ReportMailer mailer(settings(server, {{"authenticationType", type}, {"username", "me"}}), "secret");
+    const ReportMailer mailer(settings(server, {{"authenticationType", type}, {"username", "me"}}), "secret", {});
     const auto sent = mailer.sendTestEmail();
     ASSERT_FALSE(sent);
     EXPECT_EQ(sent.error().code(), 535);
@@ -172,14 +172,16 @@ TEST(ReportMailer, KeepsThePasswordOutOfEveryLog) {
 }
 
 TEST(ReportMailer, RefusesWhatItCannotSend) {
+  // The service, for those whose mail goes through it.
+  const auto refuse = [](const std::string&, const std::string& subject) { return fail("Test", -1, subject); };
   const std::pair<Json, const char*> cases[] = {
       {{{"toAddress", " ; "}}, "missing to-address for email report"},
       {{{"fromAddress", ""}}, "missing from-address for email report"},
-      {{{"type", "kivpremium"}}, "this version can't send email through Kiv Cloud Storage; choose an SMTP server"},
+      {{{"type", "kivpremium"}}, "Kiv Backup test email"},
   };
   for (const auto& [more, text] : cases) {
     SMTPServer server;
-    const auto sent = ReportMailer(settings(server, more), {}).sendTestEmail();
+    const auto sent = ReportMailer(settings(server, more), {}, refuse).sendTestEmail();
     ASSERT_FALSE(sent);
     EXPECT_EQ(sent.error().description(), text);
     EXPECT_THAT(server.end(), ElementsAre());

@@ -3,6 +3,7 @@
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Backups.h"
 #include "kivagent/server/Locations.h"
+#include "kivagent/server/OnlineService.h"
 #include "storage/b2/B2Locations.h"
 #include "storage/googlecloud/GoogleCloudLocations.h"
 #include "storage/s3/S3Locations.h"
@@ -17,9 +18,9 @@ Result<Json> RequestHandlers::carryOutLocations(Route route, const Json& paramet
       if (const Provider& provider = Provider::addedBy(lastPathComponent(routeInfo(route).path));
           server_.registry.provider(provider.type))
         return reply(addStorageLocation(server_, provider.type, parameters));
-      [[fallthrough]];
-    case Route::kivPremiumStoredSize:
       return unavailable("Storage locations of this type are");
+    case Route::kivPremiumStoredSize:
+      return kivPremiumStoredSize(server_, text(parameters, "planUUID"));
     case Route::b2Buckets:
       return b2Buckets(server_.cloud, parameters);
     case Route::googleSharedDrives:

@@ -73,7 +73,7 @@ Result<Json> RequestHandlers::carryOutPlans(Route route, const Json& parameters)
       return replyWith("smtpPassword",
                        server_.secrets.load(Secret::smtpPasswordForBackupPlanDbId(integer(parameters, "planDbId"))));
     case Route::testEmailSettings:
-      return reply(sendTestEmail(parameters));
+      return reply(sendTestEmail(server_, parameters));
 
     // --- Other groups ---
     case Route::login... Route::installAppUpdate:

@@ -1,6 +1,7 @@
 #include "kivagent/api/RequestHandlers.h"
 
 #include "kivagent/api/Replies.h"
+#include "online/KivService.h"
 
 namespace kiv {
 
@@ -26,9 +27,20 @@ Result<Json> RequestHandlers::carryOut(Route route, const Json& parameters) {
     case Route::volumes... Route::removeNetworkVolume:
       return carryOutFolders(route, parameters);
     case Route::emailVerificationRequired... Route::verifyAccountPassword:
-      return unavailable("Accounts of the online service are");
+      return carryOutAccounts(route, parameters);
   }
   return Json();
+}
+
+Result<Json> RequestHandlers::carryOutAccounts(Route route, const Json& parameters) {
+  const KivService service(server_.services, &server_.opDelegate());
+  const std::string emailAddress = text(parameters, "emailAddress");
+  if (route == Route::emailVerificationRequired) return service.emailVerificationRequired(emailAddress);
+  const std::string password = text(parameters, "password");
+  if (route == Route::setAccountPassword)
+    return reply(service.setAccountPassword(password, emailAddress, text(parameters, "verificationCode")));
+  return reply(
+      service.verifyAccountPassword(password, json::text(parameters, "twoFactorAuthenticationCode"), emailAddress));
 }
 
 }  // namespace kiv

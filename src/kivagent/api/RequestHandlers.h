@@ -26,6 +26,7 @@ class RequestHandlers final : public APIHost {
   Result<Json> carryOutBackupSets(Route route, const Json& parameters);
   Result<Json> carryOutEarlier(Route route, const Json& parameters);  // versions, and the other product
   Result<Json> carryOutFolders(Route route, const Json& parameters);
+  Result<Json> carryOutAccounts(Route route, const Json& parameters);
 
   KivServer& server_;
   WebSocketManager& pushes_;

@@ -3,6 +3,7 @@
 
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
+#include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/server/Uninstall.h"
 #include "platform/FullDiskAccess.h"
@@ -50,7 +51,7 @@ Result<Json> RequestHandlers::carryOutSettings(Route route, const Json& paramete
     case Route::fullDiskAccessGranted:
       return replyWith("fullDiskAccessGranted", FullDiskAccess::granted());
     case Route::sendLogFile:
-      return unavailable("Sending log files is");
+      return reply(sendLogFile(server_, json::text(parameters, "emailAddress")));
     case Route::uninstall:
       // The program still answers the requests that it has.
       return reply(uninstall(server_, truth(parameters, "deleteConfigFiles"), [] { std::raise(SIGTERM); }));

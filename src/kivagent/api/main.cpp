@@ -17,6 +17,8 @@
 #include "kivagent/api/RequestManager.h"
 #include "kivagent/api/WebSocketManager.h"
 #include "kivagent/server/KivServer.h"
+#include "kivagent/settings/AgentCrashReport.h"
+#include "platform/CrashHandler.h"
 #include "platform/ProcessPriority.h"
 #include "platform/System.h"
 #include "storage/sftp/SFTPServerImpl.h"
@@ -97,6 +99,7 @@ Result<> runAgent() {
   const Descriptor lock = TRY(lockAgentFiles(constants.applicationSupportDir));
   TRY(ZoLog::shared().initializeWithLogsDir(constants.agentLogsDir, kKivAgent,
                                             System::productVersion().value_or("unknown system")));
+  CrashHandler::install(AgentCrashReport::newPath(constants.root), "KivAgent " KIV_VERSION);
   allowMoreOpenFiles();
   ProcessPriority::lowerCPUPriority();  // it goes on without; the log says so
 

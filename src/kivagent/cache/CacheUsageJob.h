@@ -17,9 +17,7 @@ class CacheUsageJobHost {
  public:
   virtual ~CacheUsageJobHost() = default;
   // To the maker's support.
-  virtual Result<> sendCacheUsageReport(const Json& /*report*/, const std::optional<std::string>& /*emailAddress*/) {
-    return fail("KivServiceErrorDomain", -1, "The online service is not available yet");
-  }
+  virtual Result<> sendCacheUsageReport(const Json& report, const std::optional<std::string>& emailAddress) = 0;
   // Nobody waits for the answer any more, so clients are told.
   virtual void cacheUsageReportSendDidFail(const std::string& errorMessage) = 0;
 };

@@ -23,7 +23,7 @@ class CacheUsageJobTest : public TestCache, public CacheUsageJobHost {
   Result<> sendCacheUsageReport(const Json& report, const std::optional<std::string>& emailAddress) override {
     sent_.push_back(emailAddress.value_or("nobody"));
     EXPECT_EQ(report["schemaVersion"], 8);
-    return canSend_ ? Result<>() : CacheUsageJobHost::sendCacheUsageReport(report, emailAddress);
+    return canSend_ ? Result<>() : fail("TestErrorDomain", -1, "no service");
   }
   void cacheUsageReportSendDidFail(const std::string& errorMessage) override { failures_.push_back(errorMessage); }
 
@@ -45,7 +45,7 @@ TEST_F(CacheUsageJobTest, SendsWhenTheReportIsDone) {
   EXPECT_EQ(job_->sendToSupportWithEmailAddress({}).value(), Json({{"result", "sent"}}));
   EXPECT_THAT(sent_, testing::ElementsAre("b@example.com", "nobody"));
   canSend_ = false;
-  EXPECT_EQ(job_->sendToSupportWithEmailAddress({}).error().description(), "The online service is not available yet");
+  EXPECT_EQ(job_->sendToSupportWithEmailAddress({}).error().description(), "no service");
   EXPECT_THAT(failures_, testing::IsEmpty());
 }
 

@@ -255,8 +255,8 @@ bool BackupRunner::storageLocationIsReachable() {
   constexpr int64_t kAuthenticationError = 80;
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;
-    const auto reachable =
-        isStorageLocationReachable(run_.request.storageLocation, run_.agent.storage, run_.agent.volumes, &run_.control);
+    const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.agent.storage,
+                                                      run_.agent.volumes, run_.agent.serviceSettings, &run_.control);
     if (reachable) return true;
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);

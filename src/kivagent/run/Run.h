@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 
+#include "core/base/ServiceSettings.h"
 #include "kivagent/activity/ActivityLogger.h"
 #include "kivagent/activity/BackupSetLocks.h"
 #include "kivagent/activity/KivServerDelegate.h"
@@ -45,6 +46,7 @@ struct RunEnvironment {
   RunServices& services;
   KivServerDelegate& delegate;
   RunHost& host;
+  ServiceSettings serviceSettings = {};
   // Where local folders are read, by path. Absent: the file system.
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource = {};
   std::string readerProgram = KivReaderExecutor::standardProgram();

@@ -34,7 +34,12 @@ class RunServices {
   // The newest readable record of each folder. 401: the computer was removed from the subscription.
   virtual Result<> uploadKivPremiumStats(const BackupPlan&, uint64_t /*totalStoredSize*/,
                                          const std::vector<std::shared_ptr<const BackupRecord>>&, OpDelegate&) {
-    return fail("RunServicesErrorDomain", -1, "Premium storage is not available yet");
+    return {};
+  }
+  // For plans whose reports go through the online service.
+  virtual Result<> sendActivityEmail(const std::string& /*htmlBody*/, const std::string& /*subject*/,
+                                     const std::string& /*planUUID*/) {
+    return fail("RunServicesErrorDomain", -1, "There is no online service");
   }
   // The statistics don't say which computer they are of: whoever sends them adds that.
   virtual Result<> saveBackupPlanStats(Json /*stats*/, OpDelegate&) { return {}; }

@@ -16,14 +16,19 @@ void sendReport(Run& run, const Activity& activity, Date startDate, Date endDate
   else if (!stored.error().isNotFound())
     LOG_ERROR("failed to read the password for email: {}", stored.error());
 
-  const ReportMailer mailer(settings, std::move(password));
-  if (json::text(settings, "type") != BackupPlan::kEmailThroughService && !mailer.smtpServerIsReachable())
+  const bool goesThroughService = json::text(settings, "type") == BackupPlan::kEmailThroughService;
+  const ReportMailer mailer(settings, std::move(password),
+                            [&](const std::string& htmlBody, const std::string& subject) {
+                              return run.agent.services.sendActivityEmail(htmlBody, subject, run.request.plan.planUUID);
+                            });
+  if (!goesThroughService && !mailer.smtpServerIsReachable())
     return run.log.writeLine("Not sending email report because mail server is not reachable");
   const auto sent = mailer.send(run.request.plan, run.request.storageLocation, startDate, endDate, activity);
   if (sent) return run.log.writeLine("Sent email report");
-  run.errors.errorOccurred(
-      sent.error().errorWithModifiedDescription("Failed to send email: " + sent.error().description()),
-      ErrorSubject::agent);
+  const std::string text = fmt::format(
+      "Failed to send email{}: {}", goesThroughService ? " via Kiv Premium service" : "", sent.error().description());
+  if (sent.error().domain() == ServiceSettings::errorDomain) return run.log.writeLine(text);
+  run.errors.errorOccurred(sent.error().errorWithModifiedDescription(text), ErrorSubject::agent);
 }
 
 }  // namespace kiv

@@ -51,9 +51,11 @@ Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std
   return stats;
 }
 
-// An error of the run would suspend its retention rules, and make the next one read every file.
+// An error of the run would suspend its retention rules, and make the next one read every file. A deployment without the
+// service lacks nothing.
 void logFailure(Run& run, const Result<>& uploaded) {
-  if (!uploaded) run.log.writeLine("Failed to send statistics: " + uploaded.error().description());
+  if (uploaded || uploaded.error().domain() == ServiceSettings::errorDomain || run.control.stopRequested()) return;
+  run.log.writeLine("Failed to send statistics: " + uploaded.error().description());
 }
 
 Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {

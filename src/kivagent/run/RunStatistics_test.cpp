@@ -89,6 +89,9 @@ TEST_F(RunStatistics, EndTheRunOfARemovedComputer) {
 TEST_F(RunStatistics, MayFailToArrive) {
   request.storageLocation.providerType = "kivpremium";
   prepare();
+  premiumAnswer_ = fail(ServiceSettings::errorDomain, -1, "not configured");
+  uploadStats(run(), prepared);
+  EXPECT_EQ(logText(), "");
   premiumAnswer_ = fail("Test", 500, "premium is down");
   managementAnswer_ = fail("Test", 500, "management is down");
   uploadStats(run(), prepared);

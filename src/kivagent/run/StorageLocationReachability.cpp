@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "core/base/KivAgentConstants.h"
 #include "core/base/ZoLog.h"
 #include "platform/NetworkState.h"
 #include "storage/StorageLocationFS.h"
@@ -69,7 +68,7 @@ Result<> isFolderReachable(const StorageLocation& location, const StorageService
 }  // namespace
 
 Result<> isStorageLocationReachable(const StorageLocation& location, const StorageServices& services,
-                                    VolumeLookup& volumes, OpDelegate* opDelegate) {
+                                    VolumeLookup& volumes, const ServiceSettings& settings, OpDelegate* opDelegate) {
   const int64_t dbId = location.dbId.value_or(0);
   if (location.hasPassword) TRY(services.secrets.load(Secret::passwordForStorageLocationDbId(dbId)));
   if (location.hasPrivateKeyPassphrase)
@@ -78,7 +77,10 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
   const Provider& provider = location.provider();
   if (provider.isFolder) return isFolderReachable(location, services, volumes, opDelegate);
   if (provider.hasFingerprint) return canConnect(location, services, opDelegate);
-  if (provider.isPremium) return hostnameReachable(hostOf(KivAgentConstants::shared().kivServiceURLString));
+  if (provider.isPremium) {
+    const std::string url = TRY(settings.url("online"));
+    return hostnameReachable(hostOf(url));
+  }
   if (provider.number == 0) return {};  // opening it says what is wrong
   return hostnameReachable(provider.host.empty() ? location.hostname.value_or("") : std::string(provider.host));
 }

@@ -43,7 +43,7 @@ class StorageLocationReachabilityTest : public testing::Test {
   }
 
   std::string refusalOf(const StorageLocation& location) {
-    const auto answer = isStorageLocationReachable(location, services_, volumes_, nullptr);
+    const auto answer = isStorageLocationReachable(location, services_, volumes_, {}, nullptr);
     return answer ? "" : fmt::format("{} {}", answer.error().code(), answer.error().description());
   }
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <ctime>
 
+#include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 #include "kivagent/server/KivServer.h"
+#include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
 #include "model/BackupPlanSchedule.h"
 #include "storage/local/FolderLocations.h"
@@ -13,7 +15,7 @@
 namespace kiv {
 namespace {
 
-constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60}, kStoreInterval{3};
+constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60}, kStoreInterval{3}, kCrashReportDelay{30};
 // A plan is not started by its schedule more often, whatever its lasts say.
 constexpr std::chrono::seconds kScheduleInterval{60};
 
@@ -60,12 +62,16 @@ void Agent::start() {
   isRunning_ = true;
   server_.volumes.addListener(*this);
   clocks_ = Clocks::read();
+  crashReports_ = std::jthread([this](const std::stop_token& stop) {
+    if (sleepUntil(stop, std::chrono::steady_clock::now() + kCrashReportDelay)) sendCrashReports(server_);
+  });
   server_.queue.after(kClockInterval, [this] { watchClocks(); });
 }
 
 void Agent::stop() {
   isRunning_ = false;
   scheduleTimer_.reset();
+  crashReports_.request_stop();
   stopAllJobs(std::string(kIsEnding));
 }
 
@@ -132,7 +138,8 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .activityErrors = server_.activities,
                      .services = *this,
                      .delegate = server_.delegate,
-                     .host = *running});
+                     .host = *running,
+                     .serviceSettings = server_.services});
   if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
   activityDidChange(activity);
   running->runner->start();
@@ -337,6 +344,19 @@ Result<BackupPlan> Agent::changeBackupPlan(int64_t planDbId, const std::function
   if (server_.delegate.hasClients())
     server_.delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(server_, plan));
   return plan;
+}
+
+// --- The online service ---
+
+Result<> Agent::uploadKivPremiumStats(const BackupPlan& plan, uint64_t totalStoredSize,
+                                      const std::vector<std::shared_ptr<const BackupRecord>>& records,
+                                      OpDelegate& opDelegate) {
+  return kiv::uploadKivPremiumStats(server_, plan, totalStoredSize, records, opDelegate);
+}
+
+Result<> Agent::sendActivityEmail(const std::string& htmlBody, const std::string& subject,
+                                  const std::string& planUUID) {
+  return kiv::sendActivityEmail(server_, htmlBody, subject, planUUID);
 }
 
 // --- The name of the Wi-Fi network ---

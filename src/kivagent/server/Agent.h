@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "core/base/DispatchTimer.h"
@@ -66,6 +67,11 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
 
   Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) override;
   std::optional<std::string> cachedWiFiSSID() override;
+  Result<> uploadKivPremiumStats(const BackupPlan& plan, uint64_t totalStoredSize,
+                                 const std::vector<std::shared_ptr<const BackupRecord>>& records,
+                                 OpDelegate& opDelegate) override;
+  Result<> sendActivityEmail(const std::string& htmlBody, const std::string& subject,
+                             const std::string& planUUID) override;
   uint64_t countOfStorageRequests() override;
 
   // How far the clocks are apart.
@@ -86,6 +92,8 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   std::list<std::unique_ptr<Running>> runs_;  // changed on the main queue only
   std::optional<std::string> wiFiSSID_;
   Date wiFiSSIDDate_;
+
+  std::jthread crashReports_;  // sends them
 };
 
 }  // namespace kiv

@@ -8,6 +8,7 @@
 #include "kivagent/archive/AWSArchiveRetriever.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "kivagent/server/BackupSets.h"
+#include "kivagent/server/OnlineService.h"
 #include "kivagent/upkeep/BackupDeleter.h"
 #include "kivagent/upkeep/BackupSetDownloader.h"
 #include "kivagent/upkeep/BackupSetRecoverer.h"
@@ -37,7 +38,10 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
   activity = TRY(insertActivity(server, kind, std::move(activity)));
   auto job = std::make_unique<Job>(
       std::move(arguments)..., BackupSetJobRequest{activity, std::move(location), activity.backupSetUUID.value_or("")},
-      BackupSetJobServices{server.storage, server.locks, server.recordsInUse, server.agent});
+      BackupSetJobServices{server.storage, server.locks, server.recordsInUse, server.agent,
+                           [&server](const StorageLocation& premium, const std::string& planUUID) {
+                             return deleteKivPremiumBackupPlan(server, premium, planUUID);
+                           }});
   TRY(server.agent.backupSetJobs.startJob(activity.uuid, std::move(job)));
   return activity;
 }

@@ -15,6 +15,7 @@
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "kivagent/activity/ReportMailer.h"
+#include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
 #include "platform/Computer.h"
 
@@ -218,11 +219,15 @@ Result<Bytes> activityLog(KivServer& server, const std::string& activityUUID) {
   return contentsOfFile(activity.activityLogPath.value_or(""));
 }
 
-Result<> sendTestEmail(const Json& request) {
+Result<> sendTestEmail(KivServer& server, const Json& request) {
   const Json* settings = json::object(request, "emailReportJSON");
   auto password = json::text(request, "smtpPassword");
   if (!password) password = json::text(request, "password");
-  return ReportMailer(settings ? *settings : request, std::move(password)).sendTestEmail();
+  return ReportMailer(settings ? *settings : request, std::move(password),
+                      [&](const std::string& htmlBody, const std::string& subject) {
+                        return sendActivityEmail(server, htmlBody, subject, {});
+                      })
+      .sendTestEmail();
 }
 
 // --- The encryption password ---

@@ -17,7 +17,7 @@ Result<> stopBackupPlan(KivServer& server, int64_t planDbId);
 
 Result<Bytes> activityLog(KivServer& server, const std::string& activityUUID);
 // With a plan's e-mail settings, which need not be saved yet. The request has them as "emailReportJSON", or is them.
-Result<> sendTestEmail(const Json& request);
+Result<> sendTestEmail(KivServer& server, const Json& request);
 
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
 Result<> clearCache(KivServer& server, int64_t planDbId);

@@ -22,6 +22,7 @@ Json CacheUsage::status() const {
 }
 
 Result<Json> CacheUsage::send(const std::optional<std::string>& emailAddress) {
+  TRY(server_.services.url("online"));  // a report that is still being made would seem to be on its way
   const auto latest = job();
   if (!latest) return failure("There are no cache statistics to send");
   return latest->sendToSupportWithEmailAddress(emailAddress);

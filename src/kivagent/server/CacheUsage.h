@@ -7,6 +7,7 @@
 
 #include "kivagent/cache/CacheUsageJob.h"
 #include "kivagent/server/KivServer.h"
+#include "online/KivService.h"
 
 namespace kiv {
 
@@ -21,6 +22,9 @@ class CacheUsage final : private CacheUsageJobHost {
   Result<Json> send(const std::optional<std::string>& emailAddress);
 
  private:
+  Result<> sendCacheUsageReport(const Json& report, const std::optional<std::string>& emailAddress) override {
+    return KivService(server_.services, &server_.opDelegate()).sendCacheUsageReport(report, emailAddress);
+  }
   void cacheUsageReportSendDidFail(const std::string& errorMessage) override {
     server_.delegate.kivServerCacheUsageReportSendDidFail(errorMessage);
   }

@@ -12,6 +12,7 @@
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
+#include "kivagent/settings/AgentCrashReport.h"
 #include "kivagent/source/APFSSnapshot.h"
 #include "platform/ExePath.h"
 #include "platform/Process.h"
@@ -72,6 +73,13 @@ Result<> removeFromHomes(const std::string& root) {
   return result;
 }
 
+// The directory is for those of all programs.
+Result<> removeCrashReports(const std::string& root) {
+  for (const auto& report : TRY(AgentCrashReport::allCrashReports(root))) TRY(remove(report.path()));
+  ::rmdir(stringByDeletingLastPathComponent(AgentCrashReport::newPath(root)).c_str());  // if it is empty
+  return {};
+}
+
 // What is still mounted stays, with the user's files in it.
 void removeMountPoints(const std::string& directory) {
   const auto names = contentsOfDirectory(directory);
@@ -125,6 +133,7 @@ Result<> uninstall(KivServer& server, bool deleteConfigFiles, const std::functio
       removals.push_back(callFailed("rename", removed, "error removing " + constants.applicationSupportDir));
   }
   removals.push_back(remove(constants.agentLogsDir));
+  removals.push_back(removeCrashReports(root));
   removals.push_back(remove(fmt::format("{}/Library/LaunchDaemons/{}.plist", root, constants.appBundleIdentifier)));
   removals.push_back(remove(fmt::format("{}/Library/LaunchAgents/{}", root, kMonitorPropertyList)));
   if (agentEnds) endAgent();

@@ -28,6 +28,7 @@ class UninstallTest : public TestServer {
   // Debian's users live in /root (root), /usr/sbin (daemon) and /bin (bin), among others.
   const std::vector<std::string> mine_{"Applications/Kiv.app/Contents/Info.plist",
                                        "Library/Logs/KivAgent/agent.log",
+                                       "Library/Logs/DiagnosticReports/KivAgent_1.crash",
                                        "usr/local/bin/KivAgent",
                                        "etc/systemd/system/kivagent.service",
                                        "Library/LaunchAgents/com.pellworth.KivMonitor.plist",

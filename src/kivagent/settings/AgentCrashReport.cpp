@@ -2,19 +2,24 @@
 
 #include <unistd.h>
 
+#include "core/base/DateFormats.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Files.h"
 
 namespace kiv {
 
+std::string AgentCrashReport::newPath(const std::string& root) {
+  return fmt::format("{}{}/{}{}{}", root, kDirectory, kPrefix, textFromDate(now(), "yyyy-MM-dd"), kSuffix);
+}
+
 Result<std::vector<AgentCrashReport>> AgentCrashReport::allCrashReports(const std::string& root) {
-  const std::string directory = root + "/Library/Logs/DiagnosticReports";
+  const std::string directory = fmt::format("{}{}", root, kDirectory);
   const auto names = contentsOfDirectory(directory);
   std::vector<AgentCrashReport> reports;
   if (!names && names.error().isNotFound()) return reports;
   if (!names) return fail(names.error());
   for (const std::string& name : *names) {
-    if (!name.starts_with("KivAgent_") || !name.ends_with(".crash")) continue;
+    if (!name.starts_with(kPrefix) || !name.ends_with(kSuffix)) continue;
     reports.emplace_back(directory + "/" + name);
     LOG_DEBUG("found crash report: {}", reports.back().path());
   }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/base/Bytes.h"
@@ -12,6 +13,9 @@ namespace kiv {
 // A report about a crash of the agent, to be sent to the maker's service. One thread at a time.
 class AgentCrashReport final {
  public:
+  // For an agent that starts now. All of a day share one name: an agent that crashes again and again doesn't fill the
+  // disk.
+  static std::string newPath(const std::string& root);
   // Those waiting below "/Library/Logs/DiagnosticReports". Without that directory there are none.
   static Result<std::vector<AgentCrashReport>> allCrashReports(const std::string& root);
 
@@ -22,6 +26,9 @@ class AgentCrashReport final {
   Result<> sendToKivService(const std::function<Result<>(ByteView)>& sendCrashReport) const;
 
  private:
+  static constexpr std::string_view kDirectory = "/Library/Logs/DiagnosticReports", kPrefix = "KivAgent_",
+                                    kSuffix = ".crash";
+
   std::string path_;
 };
 

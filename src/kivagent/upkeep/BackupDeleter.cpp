@@ -37,8 +37,11 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
     errorOccurred(removed.error());
   const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, request_.backupSetUUID);
   if (!removed) errorOccurred(removed.error());
-  if (request_.storageLocation.provider().isPremium)
-    return fail(errorDomain, -1, "Error deleting backup plan from service: this version can't do that yet");
+  if (!request_.storageLocation.provider().isPremium || !services_.deletePlanFromService) return {};
+  const auto deleted = services_.deletePlanFromService(request_.storageLocation, request_.backupSetUUID);
+  if (!deleted)
+    errorOccurred(deleted.error().errorWithModifiedDescription("Error deleting backup plan from service: " +
+                                                               deleted.error().description()));
   return {};
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <string>
 
 #include "kivagent/activity/ActivityJob.h"
@@ -23,6 +24,8 @@ struct BackupSetJobServices {
   BackupSetLocks& locks;
   RecordsInUse& recordsInUse;
   JobHost& host;
+  // Premium storage keeps an account of each plan, apart from its files.
+  std::function<Result<>(const StorageLocation&, const std::string& planUUID)> deletePlanFromService = {};
 };
 
 // A job on a whole backup set. One that changes the set has it for itself: it waits until no other job does.

@@ -59,7 +59,7 @@ struct VersionedItemFS final : MemoryItemFS {
 class BackupSetJobTest : public testing::Test, public JobHost, private StorageLocationStore {
  protected:
   BackupSetJobTest() {
-    registry_.add("s3", [this](ItemFSRequest&) -> Result<OpenedItemFS> {
+    const auto open = [this](ItemFSRequest&) -> Result<OpenedItemFS> {
       auto itemFS = std::make_unique<VersionedItemFS>(location_);
       itemFS->beforeRead = [this](std::string_view, const std::string& path) -> Result<> {
         if (path == unreadable_) return fail("Test", -1, "unreadable");
@@ -67,7 +67,8 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
         return {};
       };
       return OpenedItemFS{.itemFS = std::move(itemFS)};
-    });
+    };
+    for (const char* type : {"s3", "kivpremium"}) registry_.add(type, open);
     for (const std::string name : {"backupconfig.json", "blobpacks/00/a", "blobpacks/00/b", "treepacks/00/c"})
       location_.files[at(name)] = Bytes(10);
     location_.files["/other/backupconfig.json"] = Bytes(10);
@@ -79,8 +80,10 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
     Activity activity{.createdDate = now(), .uuid = std::to_string(++lastActivity_), .backupSetUUID = uuid_};
     return std::make_unique<Job>(
         std::move(first)...,
-        BackupSetJobRequest{std::move(activity), {.dbId = 1, .name = "memory", .providerType = "s3"}, uuid_},
-        BackupSetJobServices{storage_, locks_, inUse_, *this});
+        BackupSetJobRequest{std::move(activity), {.dbId = 1, .name = "memory", .providerType = providerType_}, uuid_},
+        BackupSetJobServices{storage_, locks_, inUse_, *this, [](const StorageLocation&, const std::string& planUUID) {
+                               return fail("Test", -1, "who is " + planUUID);
+                             }});
   }
   // Answers the descriptions of its errors.
   template <class Job, class... First>
@@ -98,7 +101,7 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
     last_ = activity;
   }
 
-  std::string unreadable_;
+  std::string unreadable_, providerType_ = "s3";
   std::function<void()> beforeRead_;
   std::string uuid_ = "01234567-89AB-CDEF-0123-456789ABCDEF";
   Location location_;
@@ -140,6 +143,12 @@ TEST_F(BackupSetJobTest, DeletesWhatItCan) {
   const auto before = location_.paths();
   EXPECT_THAT(run<BackupDeleter>(), ElementsAre("refused"));
   EXPECT_EQ(location_.paths(), before);
+}
+
+TEST_F(BackupSetJobTest, TellsThePremiumServiceOfADeletion) {
+  providerType_ = "kivpremium";
+  EXPECT_THAT(run<BackupDeleter>(), ElementsAre("Error deleting backup plan from service: who is " + uuid_));
+  EXPECT_THAT(location_.paths(), ElementsAre("/other/backupconfig.json"));
 }
 
 TEST_F(BackupSetJobTest, LeavesAloneWhatOthersUse) {
