@@ -310,6 +310,13 @@ class KivPremium(Cloud, agent.AgentTest):
         self.agent.post("/api/v1/storageLocations/updateCredentials", storageLocationId=row, password="premium-credentials")
         return next(each for each in self.agent.get("/api/v1/storageLocations/all") if each["id"] == row)
 
+    def test_tells_the_service_what_is_stored(self):
+        self.make_files()
+        self.back_up(self.add_plan("secret"))
+        (report,) = self.reported
+        self.assertEqual((report["planName"], len(report["backupRecords"])), ("Plan", 1))
+        self.assertGreater(report["totalStoredSize"], 0)
+
     def test_login(self):
         location = self.add_location()
         for self.status, is_valid in (("active", True), ("removed", False)):

@@ -3,9 +3,11 @@
 import hashlib
 import json
 import os
+import pathlib
 import signal
 import subprocess
 import sys
+import tempfile
 import time
 import unittest
 import uuid
@@ -22,15 +24,19 @@ def new_uuid():
 
 
 class ManagementTest(agent.AgentTest):
+    is_registered = True  # the installation knows the service
+
     def setUp(self):
         self.service = self.enterContext(ManagementServer())
         super().setUp()
+        # Plans of a group leave out /tmp.
+        self.source = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory(prefix=".kiv", dir=pathlib.Path.home())))
         self.addCleanup(lambda: self.assertEqual(self.service.faults, []))
 
     def start(self):
         settings = self.directory / "root/Library/Application Support/KivAgent/services.json"
         settings.parent.mkdir(parents=True, exist_ok=True)
-        settings.write_text(json.dumps(self.service.settings()))
+        settings.write_text(json.dumps(self.service.settings() if self.is_registered else {}))
         super().start()
 
     # --- What an administrator does ---
@@ -50,7 +56,7 @@ class ManagementTest(agent.AgentTest):
     def location_of(self, group, name="store", **fields):
         """A folder of this computer, from now on a storage location of the group."""
         (self.directory / name).mkdir(exist_ok=True)
-        location = {"uuid": new_uuid(), "active": True, "name": name, "providerType": "local",
+        location = {"uuid": new_uuid(), "active": True, "name": name, "providerType": "folder",
                     "path": str(self.directory / name)} | fields
         group.reply.setdefault("updatedStorageLocations", []).append(location)
         return location
@@ -78,6 +84,9 @@ class ManagementTest(agent.AgentTest):
     def wait_for_answer(self, command):
         return wait_for(lambda: self.computer.answers.get(command), "the answer to a command")[0]
 
+    def wait_for_plan(self, plan):
+        return wait_for(lambda: self.plans().get(plan["planUUID"]), "a plan of the group")
+
     def plans(self):
         return {plan["planUUID"]: plan for plan in self.agent.get("/api/v1/backups/all") if plan["active"]}
 
@@ -100,7 +109,9 @@ class Tests(ManagementTest):
         with_key = self.plan_of(group, location, isEncrypted=True, encryptedDerivedEncryptionKey=group.seal(key))
         self.assertEqual(self.service.computers, {}, "asked before anybody wished it")
         self.join(group)
-        self.wait_for_cycles(2)
+        before = len(self.computer.requests)
+        self.wait_for_plan(with_key)
+        self.assertLessEqual(len(self.computer.requests) - before, 2)
 
         self.assertIn(location["uuid"], self.locations())
         self.store = self.directory / "shared"
@@ -118,21 +129,19 @@ class Tests(ManagementTest):
         other = self.service.add_group()
         new = self.plan_of(other, self.location_of(other, "elsewhere"))
         self.join(other)
-        self.wait_for_cycles(2)
+        self.wait_for_plan(new)
         self.assertEqual(self.plans().keys(), {own["planUUID"], new["planUUID"]})
         self.computer.group = None
-        self.wait_for_cycles()
+        wait_for(lambda: len(self.locations()) == 1, "the group's locations to go")
         self.assertEqual(self.plans().keys(), {own["planUUID"]})
-        self.assertEqual(len(self.locations()), 1)
         self.store = self.directory / "store"
         self.back_up(own)
         self.assert_stored(own)
 
         # Whoever comes back finds the old plan again.
         self.join(group)
-        self.wait_for_cycles(2)
         self.store = self.directory / "shared"
-        here = self.plans()[with_key["planUUID"]]
+        here = self.wait_for_plan(with_key)
         (self.source / "new").write_text("new")
         self.back_up(here)
         self.assert_stored(here, password="secret 2")
@@ -148,20 +157,25 @@ class Tests(ManagementTest):
         self.service.trouble = 503
         self.assertIn("out of order", self.set_group(group).stderr)
 
+    def test_without_a_service(self):
+        self.end()
+        self.is_registered = False
+        self.start()
+        self.assertIn("does not use the service", self.set_group(self.service.add_group()).stderr)
+        self.assertEqual(list(self.directory.rglob("computerKeys.json")), [])
+
     def test_commands_run_once(self):
         self.make_files()
         group = self.service.add_group()
         location = self.location_of(group)
         plan = self.plan_of(group, location)
         self.join(group)
-        self.wait_for_cycles()
         computer = self.computer
-        self.assertEqual(self.wait_for_answer(computer.command("backUpNow", backupPlanUUID=plan["planUUID"]))["status"],
-                         "success")
+        commands = [computer.command("backUpNow", backupPlanUUID=plan["planUUID"]),
+                    computer.command("backUpNow", backupPlanUUID=new_uuid()), computer.command("dance")]
+        self.assertEqual([self.wait_for_answer(each)["status"] for each in commands], ["success", "error", "error"])
         here = self.plans()[plan["planUUID"]]
         self.wait_for_backup(here)
-        for command in (computer.command("backUpNow", backupPlanUUID=new_uuid()), computer.command("dance")):
-            self.assertEqual(self.wait_for_answer(command)["status"], "error")
 
         # The service repeats a restore until it hears of it, and doesn't while the agent is dead.
         target = self.directory / "restored"
@@ -169,18 +183,30 @@ class Tests(ManagementTest):
             "startRestoreJob", storageLocation=location, backupSetUUID=plan["planUUID"], selectedRelativePaths=["/"],
             backupRecordRelativePath=self.newest_record(here)["relativePath"], destinationPath=str(target),
             overwriteOption="overwrite")
-        file = target / "Ordner 3/Fünf 3.txt"
-        wait_for(lambda: any(each["type"] == "Restore" and "finishedTime" in each for each in self.activities()),
+        wait_for(lambda: any(each["type"] == "restore" and "finishedTime" in each for each in self.activities()),
                  "the restore to end")
         self.assertNotIn(restore, computer.answers, "too fast to be interrupted")
         self.end(signal.SIGKILL)
         self.assert_same_tree(self.source, target)
-        file.write_text("changed since")
+        (target / "Ordner 3/Fünf 3.txt").write_text("changed since")
         self.start()
         self.assertEqual(self.wait_for_answer(restore)["status"], "success")
-        self.wait_for_cycles()
-        self.assertEqual(file.read_text(), "changed since")
-        self.assertEqual(len({json.dumps(answer) for answer in computer.answers[restore]}), 1)
+
+        # Nobody knows how far the agent came with this one.
+        self.service.log_did_arrive = lambda: self.process.kill()
+        interrupted = computer.command("sendAgentLogToSupport", emailAddress="me@example.com")
+        self.process.wait(agent.DEADLINE)
+        self.service.log_did_arrive = lambda: None
+        self.start()
+        self.assertIn("agent ended", json.dumps(self.wait_for_answer(interrupted)))
+        sent = computer.command("sendAgentLogToSupport", emailAddress="me@example.com")
+        self.assertEqual(self.wait_for_answer(sent)["status"], "success")
+        self.assertEqual(len(self.service.logs), 2)
+
+        self.assertEqual((target / "Ordner 3/Fünf 3.txt").read_text(), "changed since")
+        self.assertEqual(len(self.activities(here)), 1)
+        for command, answers in computer.answers.items():
+            self.assertEqual(len({json.dumps(answer) for answer in answers}), 1, command)
 
     def test_bad_plan_stops_nothing(self):
         group = self.service.add_group()
@@ -195,28 +221,27 @@ class Tests(ManagementTest):
         self.assertLessEqual({first["planUUID"], last["planUUID"]}, self.plans().keys())
         self.assertEqual(len(self.activities(self.plans()[last["planUUID"]])), 1)
         self.assertIn(bad["planUUID"], self.log())
+        self.join(self.service.add_group())
 
     def test_unchanged_plan_leaves_its_backup_alone(self):
         self.make_files(1500)
         group = self.service.add_group()
         plan = self.plan_of(group, self.location_of(group), threadCount=1, cpuUsage=5)
         self.join(group)
-        self.wait_for_cycles()
-        here = self.plans()[plan["planUUID"]]
+        here = self.wait_for_plan(plan)
         self.start_backup(here)
         wait_for(lambda: self.activities(here), "the backup to start")
         self.wait_for_cycles(2)
         (activity,) = self.activities(here)
         self.assertNotIn("finishedTime", activity, "too fast to be interrupted")
-        plan["cpuUsage"] = 100
-        wait_for(lambda: len(self.activities(here)) == 2, "the changed plan to start again")
-        self.wait_for_backup(here, 2)
+        self.computer.command("stopBackup", backupPlanUUID=plan["planUUID"])
+        self.assertTrue(self.wait_for_end(activity["uuid"])["aborted"])
 
     def test_settings_changed_meanwhile(self):
         group = self.service.add_group()
         group.reply["settings"] = {"hideMenubarIcon": True}
         self.join(group)
-        self.wait_for_cycles(2)
+        wait_for(lambda: "settings" in self.computer.requests[-1], "the settings")
 
         def change(reply):
             self.service.change_reply = lambda reply: reply
@@ -235,9 +260,10 @@ class Tests(ManagementTest):
         self.assert_refused(-46, self.agent.post, "/api/v1/login")
         self.agent = self.log_in("of the group")
         self.end()
+        self.computer.requests.clear()
         self.start_with("of the group")
-        self.wait_for_cycles(2)
-        settings = next(request["settings"] for request in reversed(self.computer.requests) if "settings" in request)
+        settings = wait_for(lambda: next((each["settings"] for each in self.computer.requests if "settings" in each), None),
+                            "the settings")
         self.assertEqual(group.unseal(settings["encryptedAppPassword"]), b"of the group")
 
     def start_with(self, password):
@@ -251,9 +277,8 @@ class Tests(ManagementTest):
         plan = self.plan_of(group, self.location_of(group), retainAll=False, retainHours=1, retainDays=1, retainWeeks=1,
                             retainMonths=1)
         self.join(group)
-        self.wait_for_cycles()
+        here = self.wait_for_plan(plan)
         self.service.trouble = 500
-        here = self.plans()[plan["planUUID"]]
         self.back_up(here)
         (self.source / "new").write_text("new")
         activity = self.back_up(here)
@@ -261,6 +286,10 @@ class Tests(ManagementTest):
         log = self.agent.exchange("GET", f"/api/v1/activities/log/{activity['uuid']}").decode()
         self.assertIn("out of order", log)
         self.assertNotIn("suspend", log)
+
+        self.service.trouble = "silence"
+        self.start_backup(here)
+        wait_for(lambda: self.service.silenced >= 2, "the run and the synchronisation to wait for the service")
         begin = time.monotonic()
         self.assertEqual(self.end(), 0)
         self.assertLess(time.monotonic() - begin, 10)

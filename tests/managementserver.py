@@ -109,8 +109,8 @@ class Refusal(Exception):
 
 
 class ManagementServer(http.server.ThreadingHTTPServer):
-    """trouble: a status that is answered in place of everything else; a function may change each reply to a
-    synchronisation. `faults` holds what no honest agent sends."""
+    """trouble: a status that is answered in place of everything else, or "silence"; a function may change each reply
+    to a synchronisation. `faults` holds what no honest agent sends. Takes logs for support, too."""
 
     daemon_threads = True
 
@@ -121,6 +121,8 @@ class ManagementServer(http.server.ThreadingHTTPServer):
         self.trouble, self.change_reply = None, lambda reply: reply
         self.foreign_key = None  # given out as that of every computer
         self.interval = 1  # seconds; the agent takes five
+        self.logs, self.log_did_arrive = [], lambda: None
+        self.silenced, self.is_ending = 0, threading.Event()
         self.lock = threading.RLock()  # guards all of it while a request is served
 
     def __enter__(self):
@@ -128,12 +130,15 @@ class ManagementServer(http.server.ThreadingHTTPServer):
         return self
 
     def __exit__(self, *_):
+        self.is_ending.set()
         self.shutdown()
         self.server_close()
 
     def settings(self):
         """The agent's services.json."""
-        return {"management": {"url": f"http://127.0.0.1:{self.server_port}", "sharedSecret": self.shared_secret}}
+        url = f"http://127.0.0.1:{self.server_port}"
+        return {"management": {"url": url, "sharedSecret": self.shared_secret},
+                "online": {"url": url, "supportSecret": self.shared_secret}}
 
     def add_group(self):
         forms = serialization.PrivateFormat.TraditionalOpenSSL, serialization.PrivateFormat.PKCS8
@@ -207,6 +212,10 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def answer(self, method):
         body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
+        if self.server.trouble == "silence":
+            self.server.silenced += 1
+            self.server.is_ending.wait()
+            return
         with self.server.lock:
             try:
                 if self.server.trouble:
@@ -235,6 +244,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return server.set_group(group, json.loads(body))
         if self.headers["X-Kiv-Shared-Secret"] != server.shared_secret:
             raise Refusal(403, "wrong shared secret")
+        if path == "/api/v1/agentLogs":
+            server.logs.append(body)
+            return server.log_did_arrive() or b""
         assert self.headers["Content-Encoding"] == "gzip" and self.headers["x-computer-serial-number"]
         body = json.loads(gzip.decompress(body))
         if (method, path) == ("POST", "/computerapi/v1/backupPlanStats"):

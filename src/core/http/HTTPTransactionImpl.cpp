@@ -286,11 +286,16 @@ class URLTask {
     if (!delegate_ || sent <= reportedBytes_) return true;
     const auto result = delegate_->dataTransferDidUploadBytes(static_cast<uint64_t>(sent - reportedBytes_));
     reportedBytes_ = sent;
-    if (!result && !error_) {
-      LOG_DEBUG("canceling HTTP task: {}", result.error());
+    return goesOn(result);
+  }
+
+  bool goesOn(const Result<>& delegateAnswer) {
+    lastQuestion_ = Clock::now();
+    if (!delegateAnswer && !error_) {
+      LOG_DEBUG("canceling HTTP task: {}", delegateAnswer.error());
       error_ = Error(kURLErrorDomain, -999, "cancelled");
     }
-    return result.has_value();
+    return delegateAnswer.has_value();
   }
 
   bool shouldContinue(curl_off_t received, curl_off_t sent) {
@@ -299,6 +304,11 @@ class URLTask {
       sent_ = sent;
       if (!didSendBodyData(sent)) return false;
       lastProgress_ = Clock::now();  // the delegate may have taken its time
+    } else if (delegate_ && Clock::now() - lastQuestion_ > std::chrono::milliseconds(500)) {
+      // A server can be silent for long.
+      const auto before = Clock::now();
+      if (!goesOn(delegate_->dataTransferShouldContinue())) return false;
+      lastProgress_ += Clock::now() - before;
     }
     if (Clock::now() - lastProgress_ < timeout_) return true;
     error_ = Error(kURLErrorDomain, -1001, "The request timed out.");
@@ -318,7 +328,7 @@ class URLTask {
   size_t bodyOffset_ = 0;
   Clock::time_point lastReadTime_;
   size_t lastReadLength_ = 0;
-  Clock::time_point lastProgress_ = Clock::now();
+  Clock::time_point lastProgress_ = Clock::now(), lastQuestion_ = lastProgress_;  // to the delegate
   curl_off_t received_ = 0;
   curl_off_t sent_ = 0;
   curl_off_t reportedBytes_ = 0;

@@ -16,7 +16,7 @@ using Clock = std::chrono::steady_clock;
 
 struct RecordingDelegate final : DataTransferDelegate {
   std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() override { return throttle; }
-  Result<> dataTransferShouldContinue() override { return {}; }
+  Result<> dataTransferShouldContinue() override { return shouldContinue; }
   Result<> dataTransferDidUploadBytes(uint64_t count) override {
     uploaded += count;
     if (uploaded > limit) return fail("TestErrorDomain", -7, "abort requested");
@@ -30,6 +30,7 @@ struct RecordingDelegate final : DataTransferDelegate {
     completions.push_back(error ? error->code() : 0);
   }
 
+  Result<> shouldContinue;
   std::optional<HTTPThrottle> throttle;
   uint64_t limit = UINT64_MAX;
   uint64_t uploaded = 0;
@@ -227,6 +228,17 @@ TEST(HTTPTransactionImpl, DelegateCancelsUpload) {
     EXPECT_LE(delegate.uploaded, 10'000'000);
     EXPECT_THAT(delegate.completions, testing::ElementsAre(-999));
   }
+}
+
+TEST(HTTPTransactionImpl, DelegateNeedNotWaitForASilentServer) {
+  TestHTTPServer server([](const TestHTTPRequest&) { return TestHTTPResponse{.delay = milliseconds(4000)}; });
+  WriteBuffer reply;
+  RecordingDelegate delegate;
+  delegate.shouldContinue = fail("TestErrorDomain", -7, "abort requested");
+  const auto start = Clock::now();
+  HTTPTransactionImpl transaction(server.url(), "GET", reply);
+  EXPECT_EQ(errorCode(transaction.executeTransaction({}, &delegate)), -999);
+  EXPECT_LE(Clock::now() - start, milliseconds(3000));
 }
 
 TEST(HTTPTransactionImpl, ReplyLongerThanItsFixedBuffer) {

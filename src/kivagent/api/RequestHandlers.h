@@ -2,6 +2,7 @@
 
 #include "kivagent/api/APIHost.h"
 #include "kivagent/api/WebSocketManager.h"
+#include "kivagent/management/ProSync.h"
 #include "kivagent/server/CacheUsage.h"
 
 namespace kiv {
@@ -9,8 +10,8 @@ namespace kiv {
 // Carries out the requests of the local API, by asking the agent. Any thread but the main queue.
 class RequestHandlers final : public APIHost {
  public:
-  RequestHandlers(KivServer& server, WebSocketManager& pushes)
-      : server_(server), pushes_(pushes), cacheUsage_(server) {}
+  RequestHandlers(KivServer& server, ProSync& sync, WebSocketManager& pushes)
+      : server_(server), sync_(sync), pushes_(pushes), cacheUsage_(server) {}
 
   Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator() override {
     return server_.settings.apiAuthenticator();
@@ -29,6 +30,7 @@ class RequestHandlers final : public APIHost {
   Result<Json> carryOutAccounts(Route route, const Json& parameters);
 
   KivServer& server_;
+  ProSync& sync_;
   WebSocketManager& pushes_;
   CacheUsage cacheUsage_;
 };

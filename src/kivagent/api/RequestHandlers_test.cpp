@@ -39,7 +39,8 @@ struct RequestHandlersTest : TestServer {
   }
 
   WebSocketManager pushes;
-  RequestHandlers handlers{*server_, pushes};
+  ProSync sync{*server_, [] {}};
+  RequestHandlers handlers{*server_, sync, pushes};
   RequestManager manager{handlers};
   TestClient client;
 };

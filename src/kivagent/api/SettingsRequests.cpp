@@ -4,6 +4,7 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/OnlineService.h"
+#include "kivagent/management/ProGroup.h"
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/server/Uninstall.h"
 #include "platform/FullDiskAccess.h"
@@ -74,7 +75,7 @@ Result<Json> RequestHandlers::carryOutSettings(Route route, const Json& paramete
       return toJSON(std::views::values(set.networkInterfaces));
     }
     case Route::setProGroup:
-      return unavailable("Central management is");
+      return reply(setProGroup(server_, sync_, text(parameters, "scriptKeyId"), text(parameters, "privateKeyPEM")));
     case Route::startCacheUsageReport:
       cacheUsage_.start();
       return Json();

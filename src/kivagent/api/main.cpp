@@ -16,6 +16,7 @@
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/api/RequestManager.h"
 #include "kivagent/api/WebSocketManager.h"
+#include "kivagent/management/ProSync.h"
 #include "kivagent/server/KivServer.h"
 #include "kivagent/settings/AgentCrashReport.h"
 #include "platform/CrashHandler.h"
@@ -55,8 +56,12 @@ void allowMoreOpenFiles() {
 // Ends the agent on the first signal, for which jobs get some time; on the second at once.
 class SignalHandler {
  public:
-  SignalHandler(KivServer& server, RequestManager& requests, WebSocketManager& pushes)
-      : server_(server), requests_(requests), pushes_(pushes), signals_(server.queue.context(), SIGTERM, SIGINT) {
+  SignalHandler(KivServer& server, ProSync& sync, RequestManager& requests, WebSocketManager& pushes)
+      : server_(server),
+        sync_(sync),
+        requests_(requests),
+        pushes_(pushes),
+        signals_(server.queue.context(), SIGTERM, SIGINT) {
     signals_.async_wait([this](boost::system::error_code cancelled, int) {
       if (!cancelled) end();
     });
@@ -71,7 +76,7 @@ class SignalHandler {
     thread_ = std::jthread([this] {
       const auto limit = std::chrono::steady_clock::now() + kLongestEnd;
       pushes_.stop();
-      bool ended = requests_.stop(kLongestEnd);
+      bool ended = sync_.stop(kLongestEnd) && requests_.stop(limit - std::chrono::steady_clock::now());
       const auto isIdle = [this] {
         bool idle = false;
         server_.queue.runAndWait([&] { idle = server_.isIdle(); });
@@ -88,6 +93,7 @@ class SignalHandler {
   }
 
   KivServer& server_;
+  ProSync& sync_;
   RequestManager& requests_;
   WebSocketManager& pushes_;
   boost::asio::signal_set signals_;
@@ -111,11 +117,12 @@ Result<> runAgent() {
   for (const Error& error : server->initializationErrors())
     std::fprintf(stderr, "server initialization errors: %s\n", error.description().c_str());
 
-  RequestHandlers handlers(*server, pushes);
+  ProSync sync(*server, [&pushes] { pushes.disconnectAllWebSockets(); });
+  RequestHandlers handlers(*server, sync, pushes);
   RequestManager requests(handlers);
-  const SignalHandler signals(*server, requests, pushes);
+  const SignalHandler signals(*server, sync, requests, pushes);
   queue.post([&] {
-    server->finishInit();
+    server->finishInit([&sync] { return sync.start(); });
     pushes.start(constants.webSocketPort, handlers, requests);
     requests.start(constants.agentRequestPort);
     if (server->initializationErrors().empty()) return;

@@ -10,9 +10,12 @@ Result<> setProGroup(KivServer& server, ProSync& sync, const std::string& script
   const std::string serial = TRY(server.identity.serial());
   const auto keyPair = TRY(server.identity.existingOrNewKeyPair());
   TRY(sync.start());
-  TRY(sync.waitForNextCycle());  // so that the service knows the key
-  TRY(KivProService(server.services, &server.opDelegate())
-          .setProGroup(serial, *keyPair, scriptKeyId, scriptPrivateKeyPEM));
+  // So that the service knows the key. It does even when something of the reply can't be applied here: a bad plan must
+  // not hold the computer in its present group.
+  const auto synchronised = sync.waitForNextCycle();
+  const auto joined = KivProService(server.services, &server.opDelegate())
+                          .setProGroup(serial, *keyPair, scriptKeyId, scriptPrivateKeyPEM);
+  if (!joined) return synchronised ? joined : synchronised;
   sync.beginNextCycle();
   return {};
 }

@@ -51,8 +51,8 @@ void ProSync::run(const std::stop_token& stop) {
     const std::string failure = result ? "" : result.error().description();
     if (result)
       LOG_DEBUG("sync complete");
-    else if (failure == lastFailure)
-      LOG_DEBUG("sync failed again: {}", failure);  // for days, every few seconds
+    else if (failure == lastFailure || stop.stop_requested())
+      LOG_DEBUG("sync failed: {}", failure);  // perhaps for days, every few seconds
     else
       LOG_ERROR("sync failed: {}", failure);
     lastFailure = failure;

@@ -18,6 +18,7 @@ class ProSync final {
   // The function is called when the service has changed the app password: clients must log in again.
   ProSync(KivServer& server, std::function<void()> appPasswordDidChange)
       : server_(server), cycle_(server, std::move(appPasswordDidChange)) {}
+  ~ProSync() { stop_.request_stop(); }
 
   // From now on the service hears of everything. When it runs already, this changes nothing. Fails only with the
   // settings or the database, never with the network.

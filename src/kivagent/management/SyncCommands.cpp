@@ -10,13 +10,14 @@
 #include "kivagent/management/SyncReply.h"
 #include "kivagent/server/BackupSets.h"
 #include "kivagent/server/Backups.h"
+#include "online/LogFileSender.h"
 
 namespace kiv {
 namespace {
 
 constexpr size_t kMostEntries = 200;
 
-std::unexpected<Error> failure(std::string text) {
+std::unexpected<Error> failed(std::string text) {
   return fail(SyncCycle::errorDomain, -1, std::move(text));
 }
 
@@ -44,11 +45,10 @@ SyncCommands::SyncCommands(KivServer& server)
                 .isSent = json::truth(object, "isSent").value_or(false),
                 .storageLocationDbId = json::integer(object, "storageLocationId")};
     const Json* const response = json::object(object, "response");
-    entry.response = response
-                         ? *response
-                         : responseTo(entry.commandUUID,
-                                      failure("The agent ended while it carried out this command. It may have been "
-                                              "carried out in part, and is not repeated."));
+    entry.response = response ? *response
+                              : responseTo(entry.commandUUID,
+                                           failed("The agent ended while it carried out this command. It may have been "
+                                                  "carried out in part, and is not repeated."));
     entries_.push_back(std::move(entry));
   }
 }
@@ -81,7 +81,7 @@ void SyncCommands::responsesWereSent() {
   saveOrLog();
 }
 
-void SyncCommands::run(const Json& commands, const RSAKey& groupKey) {
+void SyncCommands::run(const Json& commands, const RSAKey& groupKey, OpDelegate& opDelegate) {
   for (const Json& command : commands) {
     const std::string uuid = json::text(command, "commandUUID").value_or("");
     const auto known = uuid.empty() ? entries_.end() : std::ranges::find(entries_, uuid, &Entry::commandUUID);
@@ -94,7 +94,7 @@ void SyncCommands::run(const Json& commands, const RSAKey& groupKey) {
     Entry& entry = entries_.emplace_back(Entry{.commandUUID = uuid});
     Result<> result = save();
     const Json* const props = json::object(command, "props");
-    if (result) result = run(props ? *props : Json::object(), groupKey, entry);
+    if (result) result = run(props ? *props : Json::object(), groupKey, opDelegate, entry);
     if (!result) LOG_ERROR("command {} of the management service failed: {}", uuid, result.error());
     entry.response = responseTo(uuid, result);
     saveOrLog();
@@ -103,31 +103,37 @@ void SyncCommands::run(const Json& commands, const RSAKey& groupKey) {
 
 // --- The commands ---
 
-Result<> SyncCommands::run(const Json& props, const RSAKey& groupKey, Entry& entry) {
+Result<> SyncCommands::run(const Json& props, const RSAKey& groupKey, OpDelegate& opDelegate, Entry& entry) {
   const std::string name = json::text(props, "command").value_or("");
   const std::string planUUID = json::text(props, "backupPlanUUID").value_or("");
   if (name == "backUpNow") {
     const auto plan = TRY(backupPlanWithUUID(server_, planUUID));
-    if (!plan.active) return failure(fmt::format("failed to start backup plan {}: backup plan was deleted", planUUID));
+    if (!plan.active) return failed(fmt::format("failed to start backup plan {}: backup plan was deleted", planUUID));
     return startBackupPlan(server_, plan.planDbId.value_or(0), RunRequest::kBackup);
   }
   if (name == "stopBackup") {
     const auto plan = backupPlanWithUUID(server_, planUUID);
-    if (!plan) return failure(fmt::format("failed to stop backup plan {}: {}", planUUID, plan.error().description()));
+    if (!plan) return failed(fmt::format("failed to stop backup plan {}: {}", planUUID, plan.error().description()));
     return stopBackupPlan(server_, plan->planDbId.value_or(0));
   }
   if (name == "startRestoreJob") return startRestore(props, groupKey, entry);
-  return failure("unknown command: " + name);
+  if (name == "sendAgentLogToSupport") {
+    const auto emailAddress = json::text(props, "emailAddress");
+    if (!emailAddress) return failed("missing email address");
+    const KivService service(server_.services, &opDelegate);
+    return LogFileSender(service, server_.constants).sendAgentLogFiles(emailAddress);
+  }
+  return failed("unknown command: " + name);
 }
 
 Result<> SyncCommands::startRestore(const Json& props, const RSAKey& groupKey, Entry& entry) {
   const Json* const object = json::object(props, "storageLocation");
-  if (!object) return failure("missing 'storageLocation' parameter in start-restore-job command");
+  if (!object) return failed("missing 'storageLocation' parameter in start-restore-job command");
   const std::string backupSetUUID = json::text(props, "backupSetUUID").value_or("");
   if (!BackupSetPaths::isBackupSetUUID(backupSetUUID))
-    return failure("missing or invalid 'backupSetUUID' parameter in start-restore-job command");
+    return failed("missing or invalid 'backupSetUUID' parameter in start-restore-job command");
   for (const char* key : {"backupRecordRelativePath", "selectedRelativePaths", "destinationPath"})
-    if (!props.contains(key)) return failure(fmt::format("missing '{}' parameter in start-restore-job command", key));
+    if (!props.contains(key)) return failed(fmt::format("missing '{}' parameter in start-restore-job command", key));
   const auto encryptionPassword =
       TRY(receivedText(props, "encryptedEncryptionPassword", groupKey, "encryptionPassword is not a string"));
 

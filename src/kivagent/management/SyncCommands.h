@@ -20,7 +20,7 @@ class SyncCommands final {
  public:
   explicit SyncCommands(KivServer& server);
 
-  void run(const Json& commands, const RSAKey& groupKey);
+  void run(const Json& commands, const RSAKey& groupKey, OpDelegate& opDelegate);
 
   Json responses() const;  // that the service doesn't have yet
   void responsesWereSent();
@@ -36,7 +36,7 @@ class SyncCommands final {
     std::optional<int64_t> storageLocationDbId;  // of a restore, as long as it has secrets
   };
 
-  Result<> run(const Json& props, const RSAKey& groupKey, Entry& entry);
+  Result<> run(const Json& props, const RSAKey& groupKey, OpDelegate& opDelegate, Entry& entry);
   Result<> startRestore(const Json& props, const RSAKey& groupKey, Entry& entry);
   Result<> save() const;
   void saveOrLog() const;

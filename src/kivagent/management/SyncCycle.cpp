@@ -32,7 +32,7 @@ Result<> SyncCycle::run(const std::stop_token& stop) {
   if (encryptedKeyPEM && encryptedPassphrase) {
     TRY(openGroupKey(*encryptedKeyPEM, *encryptedPassphrase, *keyPair));
     const auto applied = applyReply(server_, reply, group_->key, appPasswordDidChange_);
-    if (const Json* const commands = json::array(reply, "commands")) commands_.run(*commands, group_->key);
+    if (const Json* const commands = json::array(reply, "commands")) commands_.run(*commands, group_->key, opDelegate);
     TRY(applied);
   } else {
     LOG_DEBUG("computer is not in a group");

@@ -295,8 +295,9 @@ Result<> applyReply(KivServer& server, const Json& reply, const RSAKey& groupKey
                              const std::optional<std::string>& group) {
     if (const Json* const objects = json::array(reply, key))
       for (const Json& object : *objects)
-        failures.add(fmt::format("{} {}", what, json::text(object, uuidKey).value_or("")),
-                     apply(server, object, groupKey, group));
+        failures.add(
+            fmt::format("{} {}", what, json::text(object, uuidKey).value_or("")),
+            object.is_object() ? apply(server, object, groupKey, group) : fail(kErrorDomain, -1, "not a JSON object"));
   };
   // Locations first: new plans name them.
   applyEach("updatedStorageLocations", "storage location", "uuid", applyStorageLocation, groupUUID);

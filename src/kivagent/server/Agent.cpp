@@ -10,6 +10,7 @@
 #include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
 #include "model/BackupPlanSchedule.h"
+#include "online/KivProService.h"
 #include "storage/local/FolderLocations.h"
 
 namespace kiv {
@@ -369,6 +370,17 @@ void Agent::setCachedWiFiSSID(std::optional<std::string> name) {
 
 uint64_t Agent::countOfStorageRequests() {
   return server_.cloud.countedRequests;
+}
+
+bool Agent::isCentrallyManaged() {
+  return server_.identity.isManaged();
+}
+
+Result<> Agent::saveBackupPlanStats(Json stats, OpDelegate& opDelegate) {
+  const auto keyPair = TRY(server_.identity.keyPair());
+  stats["computerSerial"] = TRY(server_.identity.serial());
+  stats["publicKeyPEM"] = TRY(keyPair->publicKeyPEM());
+  return KivProService(server_.services, &opDelegate).saveBackupPlanStats(stats);
 }
 
 std::optional<std::string> Agent::cachedWiFiSSID() {

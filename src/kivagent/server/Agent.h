@@ -73,6 +73,8 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   Result<> sendActivityEmail(const std::string& htmlBody, const std::string& subject,
                              const std::string& planUUID) override;
   uint64_t countOfStorageRequests() override;
+  bool isCentrallyManaged() override;
+  Result<> saveBackupPlanStats(Json stats, OpDelegate& opDelegate) override;
 
   // How far the clocks are apart.
   struct Clocks {

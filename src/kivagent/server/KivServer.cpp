@@ -141,7 +141,7 @@ void KivServer::recordError(std::string_view what, const Error& error) {
 
 // --- Start and end ---
 
-void KivServer::finishInit() {
+void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   if (const auto ensured = settings.ensureNoBuiltInDefaultAppKey(); !ensured)
     LOG_ERROR("failed to set up the agent key: {}", ensured.error());
   for (const std::string_view type : {"restore", "delete", "download", "upload"})
@@ -154,6 +154,9 @@ void KivServer::finishInit() {
   restartInterruptedBackups();
   noBackupsAlerter_.emplace(*this);
   cacheCleanup.emplace(*this, static_cast<ActivityProbe&>(*this));
+  if (startManagement && identity.isManaged())
+    if (const auto started = startManagement(); !started)
+      recordError("error starting the synchronisation with the management service", started.error());
 
   const auto errors = initializationErrors();
   if (errors.empty()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -53,8 +54,9 @@ class KivServer final : public NoBackupsAlerterHost,
   KivServer(const KivAgentConstants& constants, MainQueue& queue, KivServerDelegate& delegate, LocalKeyCryptor cryptor);
   ~KivServer() override;  // after the main queue stopped
 
-  // On the main queue, once each. After stop(), everything that runs ends; isIdle() tells when it has.
-  void finishInit();
+  // On the main queue, once each. The function is called if this computer is managed centrally. After stop(),
+  // everything that runs ends; isIdle() tells when it has.
+  void finishInit(const std::function<Result<>()>& startManagement = {});
   void stop();
   bool isIdle() const { return agent.isIdle(); }
 
