@@ -4,7 +4,10 @@
 #include <regex>
 
 #include "TestKiv5Set.h"
+#include "TestRuns.h"
 #include "backupset/earlier/Kiv5Conversion.h"
+#include "backupset/earlier/TestEarlierSet.h"
+#include "kivagent/restore/RestoreJob.h"
 
 namespace kiv {
 namespace {
@@ -78,6 +81,43 @@ TEST_F(Kiv5Set, DamagedPackHidesOnlyWhatItLacks) {
     EXPECT_TRUE(blob || blob.error().isNotFound());
   }
   EXPECT_GE(found, 1);
+}
+
+// Nothing tells damage before it is read: this encryption is not authenticated, and nothing here is compressed.
+TEST_F(Kiv5Set, DamagedFilesCrashNoRestore) {
+  const Json made = backUp("--keys 0 --compression 0 --packed 1000 --piece 50000");
+  RecordsInUse recordsInUse;
+  LastActivity host;
+  RestoreRequest request{.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = computer_},
+                         .storageLocation = storageLocation_,
+                         .encryptionPassword = "pässword",
+                         .selectedRelativePaths = {"/"},
+                         .destinationParams = {{"path", directory_ / "restored"}},
+                         .overwriteExistingFiles = true,
+                         .requestor = {::geteuid(), ::getegid()}};
+  request.backupRecord.backupPlanUUID = computer_;
+  request.backupRecord.backupFolderUUID = made["bucketUUID"];
+  request.backupRecord.kiv5TreeBlobKey = made["commits"][0]["treeBlobKey"];
+  const auto restore = [&] {
+    fs::remove_all(fs::path(KivAgentConstants::shared().applicationSupportDir) / "cache.noindex");
+    const RestoreServices services{.storage = storage_, .recordsInUse = recordsInUse, .kiv5Indexes = &manager_};
+    RestoreJob(request, services, host).run();
+  };
+
+  std::vector<fs::path> files;
+  for (const auto& entry : fs::recursive_directory_iterator(location_))
+    if (entry.is_regular_file()) files.push_back(entry.path());
+  for (const fs::path& file : files) {
+    const Bytes whole = contentsOfFile(file).value();
+    damage(whole, 4, [&](ByteView copy) {
+      std::ofstream(file) << textOf(copy);
+      restore();
+    });
+    std::ofstream(file) << textOf(whole);
+  }
+  restore();
+  EXPECT_EQ(host.last.errorCount, 0);
+  EXPECT_EQ(textOf(contentsOfFile(directory_ / "restored/small").value()), std::string(3000, 'x'));
 }
 
 TEST_F(Kiv5Set, BecomesTreesOfToday) {

@@ -12,7 +12,9 @@ import uuid
 import agent
 
 
-class ArchiveTest(agent.AgentTest):
+class MotoTest(agent.AgentTest):
+    """An agent whose AWS is moto."""
+
     def setUp(self):
         port = agent.free_port()
         self.moto = subprocess.Popen(["moto_server", "-p", str(port)], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
@@ -27,6 +29,8 @@ class ArchiveTest(agent.AgentTest):
         transition = {"model_name": "s3::keyrestore", "transition": {"progression": "manual", "times": reads}}
         urllib.request.urlopen(self.url + "/moto-api/state-manager/set-transition", json.dumps(transition).encode())
 
+
+class ArchiveTest(MotoTest):
     def test_restores_an_archived_set(self):
         self.make_files()
         (self.source / "large").write_bytes(os.urandom(1_000_000))

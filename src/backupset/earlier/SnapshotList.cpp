@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/LZ4Compressor.h"
 
@@ -36,6 +37,7 @@ SnapshotList::SnapshotList(std::vector<Snapshot> snapshots) : snapshots_(std::mo
 
 Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std::string& planUUID,
                                         const Decryptor* decryptor, size_t limit, OpDelegate* opDelegate) {
+  using Read = std::optional<Result<Snapshot>>;  // damage is no failure
   std::vector<Snapshot> snapshots;
   std::optional<Error> damage;
   const std::string directory = fmt::format("/{}/snapshots", planUUID);
@@ -43,19 +45,28 @@ Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std
   for (const auto& [group, item] : groups | std::views::reverse) {
     if (!item.isDirectory || group == "@eaDir") continue;
     const auto files = TRY(itemsIfPresent(slfs, directory + "/" + group, opDelegate));
-    for (const auto& name : files | std::views::keys | std::views::reverse) {
-      if (!name.ends_with(".snapshot")) continue;
+    std::vector<std::string> paths;  // the newest one is last
+    for (const auto& name : files | std::views::keys)
+      if (name.ends_with(".snapshot")) paths.push_back(fmt::format("{}/{}/{}", directory, group, name));
+    while (!paths.empty()) {
       if (limit > 0 && snapshots.size() == limit) return SnapshotList(std::move(snapshots));
-      const std::string path = fmt::format("{}/{}/{}", directory, group, name);
-      const Bytes stored = TRY(slfs.contentsOfFileAtRelativePath(path, nullptr, opDelegate));
-      auto snapshot = snapshotWithData(stored, decryptor);
-      if (snapshot) {
-        snapshots.push_back(*std::move(snapshot));
-        continue;
+      const size_t count = limit > 0 ? std::min(limit - snapshots.size(), paths.size()) : paths.size();
+      const std::vector<std::string> next(paths.rbegin(), paths.rbegin() + static_cast<std::ptrdiff_t>(count));
+      paths.resize(paths.size() - count);
+      auto read = TRY(inParallel(next, [&](const std::string& path) -> Result<Read> {
+        const Bytes stored = TRY(slfs.contentsOfFileAtRelativePath(path, nullptr, opDelegate));
+        return Read(snapshotWithData(stored, decryptor));
+      }));
+      for (size_t i = 0; i < count; ++i) {
+        if (*read[i]) {
+          snapshots.push_back(**std::move(read[i]));
+          continue;
+        }
+        const Error& error = read[i]->error();
+        if (error.code() == KeySet::kWrongPassword) return fail(error);
+        LOG_ERROR("leaving out damaged snapshot {}: {}", next[i], error);
+        if (!damage) damage = error;
       }
-      if (snapshot.error().code() == KeySet::kWrongPassword) return fail(std::move(snapshot).error());
-      LOG_ERROR("leaving out damaged snapshot {}: {}", path, snapshot.error());
-      if (!damage) damage = std::move(snapshot).error();
     }
   }
   if (snapshots.empty() && damage) return fail(*damage);

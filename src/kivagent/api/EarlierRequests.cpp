@@ -1,5 +1,6 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
+#include "kivagent/server/BackupSets.h"
 #include "kivagent/server/VumsuiteImporter.h"
 
 namespace kiv {
@@ -27,8 +28,9 @@ Result<Json> RequestHandlers::carryOutEarlier(Route route, const Json& parameter
     case Route::cancelTreeIndexCaching:
       backups.cancelTreeIndexCaching(bucketRequest(parameters));
       return Json();
-    case Route::addKiv5Buckets:
     case Route::kiv5Restore:
+      return reply(startKiv5RestoreJob(server_, parameters));
+    case Route::addKiv5Buckets:
     case Route::revertBackupSetToKiv5:
     case Route::loadKiv5Settings:
       return unavailable("Backup data of earlier formats is");

@@ -63,8 +63,8 @@ std::unique_ptr<ArchiveRetriever> AWSArchiveRetriever::make(const ArchivedBackup
 AWSArchiveRetriever::AWSArchiveRetriever(const ArchivedBackupSet& set, CloudServices& services)
     : ArchiveRetriever(set.reader),
       set_(set),
-      outputDirectory_(fmt::format("{}/{}/kiv/glacierJobOutput/{}", outputsParent(), set.slfs.storageLocationId(),
-                                   set.activityUUID)),
+      outputDirectory_(fmt::format("{}/{}/{}/glacierJobOutput/{}", outputsParent(), set.slfs.storageLocationId(),
+                                   set.cacheDirectory, set.activityUUID)),
       s3_(set.location, set.slfs.password().value_or(""), services, {}) {
   const auto tier = json::text(set.destinationParams, "glacierRetrievalTier");
   if (tier == "Bulk") tier_ = S3Service::RetrievalTier::bulk;
@@ -113,8 +113,9 @@ void AWSArchiveRetriever::discardEarlierOutputs() {
   const auto locations = contentsOfDirectory(outputsParent());
   if (!locations) return;
   for (const std::string& location : *locations)
-    ::rename(fmt::format("{}/{}/kiv/glacierJobOutput", outputsParent(), location).c_str(),
-             fmt::format("{}/glacierJobOutput{}", outputsParent(), stringWithRandomUUID()).c_str());
+    for (const char* const directory : {"kiv", "kiv5"})
+      ::rename(fmt::format("{}/{}/{}/glacierJobOutput", outputsParent(), location, directory).c_str(),
+               fmt::format("{}/glacierJobOutput{}", outputsParent(), stringWithRandomUUID()).c_str());
 }
 
 // --- Requests ---

@@ -16,6 +16,7 @@ struct ArchivedBackupSet {
   bool containsGlacierArchives;   // "glacier:VAULT:ARCHIVE" as places of blobs
   const Json& destinationParams;  // of the restore: "glacierRetrievalTier"
   const std::string& activityUUID;
+  const char* cacheDirectory;  // that of the location
 };
 
 // Reads the blobs of a restore. This one is for storage locations whose objects can be read at any time. One with an

@@ -12,12 +12,13 @@ void RestoreItemWorker::run() {
   while (const auto item = pass.stack.pop(pass.stopToken(), id)) item->process(*this);
 }
 
-Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& blobLoc) {
+Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named) {
   ArchiveRetriever& archive = *pass.restore.archive;
   const auto isWaitedFor = [](const Result<ByteView>& blob) {
     return !blob && blob.error().code() == ArchiveRetriever::kNotDownloadableYet;
   };
   TRY(pass.opShouldContinue());
+  const BlobLoc blobLoc = TRY(pass.restore.source->locate(named, &pass));
   auto blob = archive.read(blobLoc, buffers, &dtd_, &pass);
   if (!isWaitedFor(blob)) return blob;
 

@@ -22,7 +22,7 @@ class RestoreItemWorker final {
   void run();  // until all is done, or until a stop: then it finishes the item in hand
 
   // Waits for an object that is not downloadable yet. The bytes lie in one of the buffers.
-  Result<ByteView> readBlob(const BlobLoc& blobLoc);
+  Result<ByteView> readBlob(const BlobLoc& named);
   void requestArchivedObjects(const Node& node);
 
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.

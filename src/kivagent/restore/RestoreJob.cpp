@@ -8,12 +8,14 @@
 #include <filesystem>
 #include <map>
 
+#include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/format/BackupConfig.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "kivagent/restore/Kiv5RestoreSource.h"
 #include "kivagent/restore/TemporaryName.h"
 #include "kivagent/restore/TreeRestoreItem.h"
 #include "platform/NoIdleSleep.h"
@@ -29,6 +31,7 @@ RestoreJob::RestoreJob(RestoreRequest request, const RestoreServices& services, 
       destination_(stringByDeletingTrailingSlash(json::text(request_.destinationParams, "path").value_or(""))),
       job_(ActivityLogger::kRestore, request_.activity, kErrorDomain, host, [this](Activity& now) { describe(now); }),
       restore_{.job = job_,
+               .manner = Kiv5RestoreSource::isNeededFor(request_.backupRecord) ? kKiv5RestoreManner : kRestoreManner,
                .overwriteExistingFiles = request_.overwriteExistingFiles,
                .requestor = request_.requestor,
                .isFromNetworkShare = request_.backupRecord.localPath.value_or("").starts_with("//"),
@@ -46,16 +49,18 @@ void RestoreJob::run() {
   if (const auto restored = restore(); !restored) restore_.errorOccurred(restored.error());
   recordInUse_.reset();
   job_.log.writeLine("Kiv restore activity ended");
-  if (request_.storageLocation.managed && slfs_) saveLog();
+  if (request_.storageLocation.managed && restore_.manner.storesLog && slfs_) saveLog();
   job_.end();
 }
 
 void RestoreJob::writeHeader() {
-  const std::string first = request_.selectedRelativePaths.empty() ? "" : request_.selectedRelativePaths.front();
+  std::string selection;
+  if (restore_.manner.namesSelection)
+    selection = (request_.selectedRelativePaths.empty() ? "" : request_.selectedRelativePaths.front()) + " ";
   job_.log.writeLine("Restoring from " + request_.storageLocation.nameAndDescription());
   if (request_.backupRecord.creationDate)
     job_.log.writeLine("Restoring from backup record created " + logTextFromDate(*request_.backupRecord.creationDate));
-  job_.log.writeLine(fmt::format("Restoring {} to {}", first, destination_));
+  job_.log.writeLine(fmt::format("Restoring {}to {}", selection, destination_));
 }
 
 void RestoreJob::describe(Activity& activity) const {
@@ -65,8 +70,8 @@ void RestoreJob::describe(Activity& activity) const {
   activity.totalFiles = totalFiles_;
   const uint64_t requested = restore_.objectsRequested;
   if (restore_.requestsArchivedObjects)
-    activity.message = fmt::format("Requesting Glacier objects be made downloadable ({} object{} requested)", requested,
-                                   plural(requested));
+    activity.message =
+        fmt::format("{} ({} object{} requested)", restore_.manner.requestingObjects, requested, plural(requested));
   else if (restore_.waitingForArchive > 0)
     activity.message = "Waiting for Glacier objects to become downloadable";
   else
@@ -90,19 +95,14 @@ Result<> RestoreJob::restore() {
 
   StorageLocation location = request_.storageLocation;
   slfs_ = TRY(StorageLocationFS::open(location, services_.storage, &job_));
-  const std::string& backupSetUUID = request_.backupRecord.backupPlanUUID;
-  const Bytes data =
-      TRY(slfs_->contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, &job_));
-  const BackupConfig config = TRY(BackupConfig::fromData(data));
-  TRY(openKeys(config.isEncrypted));
-
-  BlobLocReader reader(*slfs_, backupSetUUID, decryptor_.get());
+  const auto source = TRY(Kiv5RestoreSource::isNeededFor(request_.backupRecord) ? openKiv5() : openRecord());
   std::unique_ptr<ArchiveRetriever> archive;
   if (services_.makeArchiveRetriever)
-    archive = services_.makeArchiveRetriever(
-        {location, *slfs_, reader, config.containsGlacierArchives, request_.destinationParams, request_.activity.uuid});
-  if (!archive) archive = std::make_unique<ArchiveRetriever>(reader);
-  restore_.blobLocReader = &reader;
+    archive = services_.makeArchiveRetriever({location, *slfs_, source->reader, source->containsGlacierArchives,
+                                              request_.destinationParams, request_.activity.uuid,
+                                              restore_.manner.cacheDirectory});
+  if (!archive) archive = std::make_unique<ArchiveRetriever>(source->reader);
+  restore_.source = source.get();
   restore_.archive = archive.get();
 
   auto result = archive->prepare(&job_);
@@ -121,18 +121,42 @@ Result<> RestoreJob::mountDestination(const std::string& uncPath) {
   return {};
 }
 
-Result<> RestoreJob::openKeys(bool isEncrypted) {
-  if (!isEncrypted && !request_.encryptionPassword) return {};
-  std::tie(encryptor_, decryptor_) =
-      TRY(cryptorsFor(openPlanKeySet(*slfs_, request_.backupRecord.backupPlanUUID, request_.planDbId,
-                                     services_.storage.secrets, &job_, request_.encryptionPassword)));
-  return {};
+Result<std::unique_ptr<RestoreSource>> RestoreJob::openRecord() {
+  const BackupRecord& record = request_.backupRecord;
+  const std::string& backupSetUUID = record.backupPlanUUID;
+  const Bytes data =
+      TRY(slfs_->contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, &job_));
+  const BackupConfig config = TRY(BackupConfig::fromData(data));
+  if (config.isEncrypted || request_.encryptionPassword)
+    std::tie(encryptor_, decryptor_) = TRY(cryptorsFor(openPlanKeySet(
+        *slfs_, backupSetUUID, request_.planDbId, services_.storage.secrets, &job_, request_.encryptionPassword)));
+  if (!record.node) return fail(kErrorDomain, -1, "/ not found in the backup record");
+  return std::make_unique<BackupRecordSource>(record.node, *slfs_, backupSetUUID, decryptor_.get(),
+                                              config.containsGlacierArchives);
+}
+
+Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
+  if (!services_.kiv5Indexes) return fail(kErrorDomain, -1, "backups of version 5 can't be restored here");
+  const BackupRecord& record = request_.backupRecord;
+  KeySet keySet = TRY(openKiv5KeySet(*slfs_, record.backupPlanUUID, request_.planDbId, services_.storage.secrets, &job_,
+                                     request_.encryptionPassword));
+  decryptor_ = TRY(Decryptor::create(std::make_shared<const KeySet>(keySet)));
+  Kiv5Bucket bucket = TRY(Kiv5Bucket::read(*slfs_, record.backupPlanUUID, record.backupFolderUUID, keySet, &job_));
+  job_.log.writeLine("Refreshing pack-index cache");
+  const auto cached = TRY(services_.kiv5Indexes->cacheIndexes(
+      request_.storageLocation, bucket,
+      [keySet](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; }, &job_));
+  // What they lack may be needed by nobody, or be in others, too.
+  for (const Error& error : cached.packErrors) job_.log.writeLine("Skipping a pack: " + error.description());
+  return Kiv5RestoreSource::open(*slfs_, std::move(bucket), std::move(keySet), *decryptor_,
+                                 BlobKey::fromJSON(record.kiv5TreeBlobKey), &job_);
 }
 
 // --- Passes ---
 
 Result<> RestoreJob::runPasses() {
-  bool needsRequests = restore_.archive->needsRequests(request_.backupRecord.storageClass);
+  bool needsRequests =
+      restore_.source->needsRequests || restore_.archive->needsRequests(request_.backupRecord.storageClass);
   do {
     if (needsRequests) {
       job_.log.writeLine("Requesting Glacier objects be made downloadable");
@@ -175,15 +199,15 @@ Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
 }
 
 Result<std::shared_ptr<const Node>> RestoreJob::selectedNode(const RestoreSelection& selection, BufferSet& buffers) {
-  std::shared_ptr<const Node> node = request_.backupRecord.node;
-  if (!node) return fail(kErrorDomain, -1, "/ not found in the backup record");
+  std::shared_ptr<const Node> node = restore_.source->root();
   for (const std::string& component : selection.components) {
     std::shared_ptr<const Node> child;
     if (node->isTree()) {
-      const Tree tree = TRY(restore_.blobLocReader->treeWithBlobLoc(*node->treeBlobLoc, buffers, &job_));
-      child = tree.childNodeWithName(component);
+      const auto directory = TRY(restore_.source->directory(*node->treeBlobLoc, buffers, &job_));
+      child = directory.tree.childNodeWithName(component);
     }
-    if (!child) return fail(kErrorDomain, -1, component + " not found in the snapshot");
+    if (!child)
+      return fail(kErrorDomain, -1, fmt::format("{} not found in the {}", component, restore_.manner.searched));
     node = std::move(child);
   }
   return node;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "backupset/format/BackupRecord.h"
 #include "core/crypto/Decryptor.h"
 #include "core/crypto/Encryptor.h"
@@ -38,6 +39,7 @@ struct RestoreServices {
   RecordsInUse& recordsInUse;
   // For a location with an archive; null for others. May be absent.
   std::function<std::unique_ptr<ArchiveRetriever>(const ArchivedBackupSet&)> makeArchiveRetriever = {};
+  Kiv5CacheJobManager* kiv5Indexes = nullptr;  // needed for backups of version 5 only
 };
 
 // Restores what was selected of one backup record to a directory. All of the selection must be in the record, or
@@ -55,7 +57,8 @@ class RestoreJob final : public ManagedJob {
   void describe(Activity& activity) const;
   Result<> restore();
   Result<> mountDestination(const std::string& uncPath);
-  Result<> openKeys(bool isEncrypted);
+  Result<std::unique_ptr<RestoreSource>> openRecord();
+  Result<std::unique_ptr<RestoreSource>> openKiv5();
   Result<> runPasses();
   // Whether it met objects that must be requested first.
   Result<bool> runPass(bool requestsArchivedObjects);

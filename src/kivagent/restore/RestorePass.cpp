@@ -11,8 +11,10 @@ constexpr size_t kThreadCount = 5;
 
 void Restore::errorOccurred(const Error& error, const std::string& path) {
   if (error.code() == ActivityJob::kStopped) {
-    if (job.stopToken().stop_requested() && !loggedAbort.exchange(true)) job.log.writeLine("Abort requested");
-    return;
+    constexpr const char* kText = "Abort requested";
+    if (!job.stopToken().stop_requested() || loggedAbort.exchange(true)) return;
+    if (manner.countsStop) return job.recordError(Error(RestorePass::errorDomain, ActivityJob::kStopped, kText), kText);
+    return job.log.writeLine(kText);
   }
   const std::string line = fmt::format("Error: {}{}{}", path, path.empty() ? "" : ": ", error.description());
   if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOTSUP))

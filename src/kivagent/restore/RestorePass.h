@@ -10,6 +10,7 @@
 #include "kivagent/activity/WorkStack.h"
 #include "kivagent/restore/ArchiveRetriever.h"
 #include "kivagent/restore/NodeRestoreItem.h"
+#include "kivagent/restore/RestoreSource.h"
 #include "kivagent/restore/RestoredFiles.h"
 #include "platform/NameCache.h"
 
@@ -18,21 +19,37 @@
 //   RestoreJob          the job: opens the backup set, finds what was selected, and runs a pass, or more
 //   Restore             what lasts from its first pass to its end
 //   RestorePass         one walk over all that was selected: what its workers share
+//   RestoreSource       the backup that is read
 //   RestoreItemWorker   one of its threads
 //   TreeRestoreItem     a directory, for as long as anything below it is to be done
 //   NodeRestoreItem     the work on the stack: one entry of a directory
 namespace kiv {
+
+// Restores of version 5 are told a little differently, and clients know both.
+struct RestoreManner {
+  bool namesSelection;            // where the log says what goes where
+  const char* requestingObjects;  // the message meanwhile
+  const char* searched;           // in which a selected path was not found
+  bool countsStop;                // as an error
+  bool storesLog;                 // at a managed storage location, too
+  const char* cacheDirectory;     // that of the storage location, for what archives give out
+};
+inline constexpr RestoreManner kRestoreManner{
+    true, "Requesting Glacier objects be made downloadable", "snapshot", false, true, "kiv"};
+inline constexpr RestoreManner kKiv5RestoreManner{false, "Requesting Glacier objects", "backup record", true, false,
+                                                  "kiv5"};
 
 struct Restore {
   // A stop ends what is being done with an error, which is none. The path may be empty.
   void errorOccurred(const Error& error, const std::string& path = {});
 
   ActivityJob& job;
+  const RestoreManner& manner;
   const bool overwriteExistingFiles;
-  const Owner requestor;                   // who asked for the restore
-  const bool isFromNetworkShare;           // the owners and modes there are not those of files
-  const Date agentStart;                   // what restores left before is from killed ones
-  BlobLocReader* blobLocReader = nullptr;  // both are there before the first pass
+  const Owner requestor;            // who asked for the restore
+  const bool isFromNetworkShare;    // the owners and modes there are not those of files
+  const Date agentStart;            // what restores left before is from killed ones
+  RestoreSource* source = nullptr;  // both are there before the first pass
   ArchiveRetriever* archive = nullptr;
 
   NameCache names;

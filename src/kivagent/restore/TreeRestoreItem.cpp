@@ -32,12 +32,13 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
       return item.directory->childDidFinish(worker);
     }
   }
-  auto tree = pass.restore.blobLocReader->treeWithBlobLoc(*item.node().treeBlobLoc, worker.buffers, &pass);
-  if (!tree) {
-    pass.restore.errorOccurred(tree.error(), directory->path());
+  auto read = pass.restore.source->directory(*item.node().treeBlobLoc, worker.buffers, &pass);
+  if (!read) {
+    pass.restore.errorOccurred(read.error(), directory->path());
     return directory->finish(worker);
   }
-  directory->tree_ = *std::move(tree);
+  directory->tree_ = std::move(read->tree);
+  directory->node_ = std::move(read->node);
 
   std::vector<NodeRestoreItem> items;
   const auto& children = directory->tree_->children();
@@ -86,10 +87,11 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     if (!parent) return worker.pass.selectedDirectoryDidFinish();
     // A directory that a stop left incomplete must not look finished.
     if (worker.pass.stopToken().stop_requested()) return;
-    const Node& node = *parent->child(directory->index_).node;
+    const Node& node = directory->node();
+    const bool isDescribed = node.computerOSType != Node::kMacOS || node.mac_st_mode != 0;
     if (worker.pass.requestsArchivedObjects) {
       worker.requestArchivedObjects(node);
-    } else {
+    } else if (isDescribed) {  // not when that was in a tree that could not be read
       const RestoredItem item{node, directory->descriptor(), directory->path(), directory->wasThere_};
       worker.applyMetadata(item);
       worker.applyFlags(item);

@@ -37,6 +37,7 @@ class TreeRestoreItem final {
  private:
   Result<> open(RestoreItemWorker& worker);
   void finish(RestoreItemWorker& worker);
+  const Node& node() const { return node_ ? *node_ : *parent_->child(index_).node; }
 
   const std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
   const size_t index_ = 0;                         // there
@@ -45,6 +46,7 @@ class TreeRestoreItem final {
   bool wasThere_ = true;
   bool handsOnACL_ = false;
   std::optional<Tree> tree_;
+  std::shared_ptr<const Node> node_;  // null while it is the one in the parent
   std::atomic<size_t> remainingChildCount_ = 0;
 };
 

@@ -1,6 +1,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include "backupset/earlier/SnapshotList.h"
+#include "backupset/format/BackupConfig.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "core/base/Text.h"
@@ -128,24 +130,15 @@ std::optional<int64_t> storageLocationDbIdIn(const Json& document) {
   return dbId ? dbId : json::integer(document, "storageLocationDbId");
 }
 
-// The rest stands in the document.
-Result<Activity> restore(KivServer& server, RestoreParams params, const Json& document) {
-  const auto encryptionPassword = json::text(document, "encryptionPassword");
-  const auto relativePath = json::text(document, "backupRecordRelativePath");
-  if (!relativePath)
-    return failure(document.contains("snapshotRelativePath") ? "Backup sets of earlier versions can't be restored yet."
-                                                             : "missing backupRecordRelativePath");
-  const RecordsInUse::Use use(server.recordsInUse, {params.storageLocationDbId, params.backupSetUUID, *relativePath});
-  auto set = TRY(openBackupSet(server, params.storageLocationDbId, params.backupSetUUID, encryptionPassword));
-  const BackupRecordReader reader(set.slfs, params.backupSetUUID, set.decryptor.get());
-  BackupRecord record = TRY(reader.backupRecordWithRelativePath(*relativePath, false, &server.opDelegate()));
-  if (!record.node) return failure("Backup records of earlier versions can't be restored yet.");
-
+// Which backup it is stands in the request already; the rest in the document.
+Result<Activity> startRestore(KivServer& server, RestoreRequest request, RestoreParams params, const Json& document) {
+  const BackupRecord& record = request.backupRecord;
   const Json* const given = json::object(document, "destinationParams");
   const Json destination = given ? *given : Json::object();
   const std::string mountPoint = json::text(destination, "mountPoint").value_or("");
   Activity activity{.type = "restore",
                     .subType = "restore",
+                    .snapshotPath = json::text(document, "snapshotRelativePath"),
                     .backupSetUUID = params.backupSetUUID,
                     .storageLocationDbId = params.storageLocationDbId,
                     .restoreFromDate = record.creationDate,
@@ -158,26 +151,60 @@ Result<Activity> restore(KivServer& server, RestoreParams params, const Json& do
   if (params.namesWholePaths)
     for (std::string& key : activity.selectedKeys)
       key = record.localPath ? stringByAppendingPathComponent(*record.localPath, key) : "(missing)";
-  activity = TRY(insertActivity(server, ActivityLogger::kRestore, std::move(activity)));
-
-  RestoreRequest request{.activity = activity,
-                         .storageLocation = std::move(set.location),
-                         .backupRecord = std::move(record),
-                         .planDbId = set.planDbId,
-                         .encryptionPassword = set.decryptor ? encryptionPassword : std::nullopt,
-                         .selectedRelativePaths = std::move(params.selectedRelativePaths),
-                         .destinationParams = destination,
-                         .overwriteExistingFiles = json::truth(document, "overwriteExistingFiles").value_or(false),
-                         .requestor = {document::read<uint32_t>(document, "requestorUID").value_or(::geteuid()),
-                                       document::read<uint32_t>(document, "requestorGID").value_or(::getegid())}};
-  const RestoreServices services{.storage = server.storage,
-                                 .recordsInUse = server.recordsInUse,
-                                 .makeArchiveRetriever = [&server](const ArchivedBackupSet& archived) {
-                                   return AWSArchiveRetriever::make(archived, server.cloud);
-                                 }};
+  request.activity = TRY(insertActivity(server, ActivityLogger::kRestore, std::move(activity)));
+  request.selectedRelativePaths = std::move(params.selectedRelativePaths);
+  request.destinationParams = destination;
+  request.overwriteExistingFiles = json::truth(document, "overwriteExistingFiles").value_or(false);
+  request.requestor = {document::read<uint32_t>(document, "requestorUID").value_or(::geteuid()),
+                       document::read<uint32_t>(document, "requestorGID").value_or(::getegid())};
+  const RestoreServices services{
+      .storage = server.storage,
+      .recordsInUse = server.recordsInUse,
+      .makeArchiveRetriever =
+          [&server](const ArchivedBackupSet& archived) { return AWSArchiveRetriever::make(archived, server.cloud); },
+      .kiv5Indexes = &server.kiv5Indexes};
+  activity = request.activity;
   TRY(server.agent.restores.startJob(activity.uuid,
                                      std::make_unique<RestoreJob>(std::move(request), services, server.agent)));
   return activity;
+}
+
+// A volume of a version-6.0 backup.
+Result<BackupRecord> recordOfSnapshot(const OpenedBackupSet& set, const std::string& backupSetUUID,
+                                      const std::string& relativePath, const Json& document, OpDelegate* opDelegate) {
+  const auto disk = json::text(document, "selectedDiskIdentifier");
+  if (!disk) return failure("no disk identifier specified");
+  const Snapshot snapshot =
+      TRY(SnapshotList::snapshotAtRelativePath(set.slfs, relativePath, set.decryptor.get(), opDelegate));
+  const auto volume = snapshot.snapshotVolumesByDiskIdentifier.find(*disk);
+  if (volume == snapshot.snapshotVolumesByDiskIdentifier.end())
+    return failure("volume not found in snapshot: " + *disk);
+  const Bytes data =
+      TRY(set.slfs.contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, opDelegate));
+  const BackupConfig config = TRY(BackupConfig::fromData(data));
+  BackupRecord record = snapshot.backupRecord(volume->second, "", config.blobStorageClass);
+  record.backupPlanUUID = backupSetUUID;  // whatever the file says
+  return record;
+}
+
+Result<Activity> restore(KivServer& server, RestoreParams params, const Json& document) {
+  const auto encryptionPassword = json::text(document, "encryptionPassword");
+  const auto recordPath = json::text(document, "backupRecordRelativePath");
+  const auto snapshotPath = json::text(document, "snapshotRelativePath");
+  if (!recordPath && !snapshotPath) return failure("missing backupRecordRelativePath");
+  const std::string& relativePath = recordPath ? *recordPath : *snapshotPath;
+  const RecordsInUse::Use use(server.recordsInUse, {params.storageLocationDbId, params.backupSetUUID, relativePath});
+  auto set = TRY(openBackupSet(server, params.storageLocationDbId, params.backupSetUUID, encryptionPassword));
+  OpDelegate* const opDelegate = &server.opDelegate();
+  BackupRecord record = recordPath
+                            ? TRY(BackupRecordReader(set.slfs, params.backupSetUUID, set.decryptor.get())
+                                      .backupRecordWithRelativePath(relativePath, false, opDelegate))
+                            : TRY(recordOfSnapshot(set, params.backupSetUUID, relativePath, document, opDelegate));
+  RestoreRequest request{.storageLocation = std::move(set.location),
+                         .backupRecord = std::move(record),
+                         .planDbId = set.planDbId,
+                         .encryptionPassword = set.decryptor ? encryptionPassword : std::nullopt};
+  return startRestore(server, std::move(request), std::move(params), document);
 }
 
 }  // namespace
@@ -203,6 +230,34 @@ Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params) 
   const auto path = json::text(params, "selectedRelativePath");
   if (!path) return failure("missing selectedRelativePath");
   return restore(server, {storageLocationDbId, planUUID, {*path}, true}, params);
+}
+
+Result<Activity> startKiv5RestoreJob(KivServer& server, const Json& params) {
+  const auto path = json::text(params, "selectedRelativePath");
+  if (!path) return failure("missing selectedRelativePath");
+  const auto storageLocationDbId = storageLocationDbIdIn(params);
+  if (!storageLocationDbId) return failure("missing storage location id");
+  const Json* const rootTree = json::object(params, "rootTreeBlobKey");
+  if (!rootTree) return failure("missing rootTreeBlobKey");
+  const Kiv5BucketRequest folder{.storageLocationDbId = *storageLocationDbId,
+                                 .computerUUID = json::text(params, "planUUID").value_or(""),
+                                 .bucketUUID = json::text(params, "bucketUUID").value_or(""),
+                                 .encryptionPassword = json::text(params, "encryptionPassword")};
+  Kiv5Bucket bucket = TRY(server.kiv5Backups.bucket(folder));  // which opens it, so that nothing starts in vain
+
+  // What the set would have if a plan had taken it over.
+  RestoreRequest request;
+  request.storageLocation = TRY(server.locations.storageLocationWithDbId(*storageLocationDbId));
+  request.planDbId = TRY(activePlanDbId(server, *storageLocationDbId, folder.computerUUID));
+  request.encryptionPassword = folder.encryptionPassword;
+  BackupRecord& record = request.backupRecord;
+  record.copiedFromCommit = true;
+  record.backupFolderUUID = folder.bucketUUID;
+  record.backupPlanUUID = folder.computerUUID;
+  record.creationDate = json::date(params, "restoreFromDate");
+  record.localPath = std::move(bucket.localPath);
+  record.kiv5TreeBlobKey = *rootTree;
+  return startRestore(server, std::move(request), {*storageLocationDbId, folder.computerUUID, {*path}}, params);
 }
 
 }  // namespace kiv

@@ -81,7 +81,8 @@ Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const 
     }
     if (!items.contains("buckets")) return Json::object();
     Json buckets = TRY(server.kiv5Backups.buckets({storageLocationDbId, backupSetUUID, {}, encryptionPassword}));
-    std::ranges::sort(buckets.get_ref<Json::array_t&>(), {}, [](const Json& bucket) { return json::text(bucket, "BucketName"); });
+    std::ranges::sort(buckets.get_ref<Json::array_t&>(), {},
+                      [](const Json& bucket) { return json::text(bucket, "BucketName"); });
     return Json{{"kiv5Buckets", std::move(buckets)}};
   }
 

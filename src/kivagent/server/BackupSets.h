@@ -53,5 +53,6 @@ Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days);
 // The requests' own documents.
 Result<Activity> startRestoreJob(KivServer& server, const Json& params);
 Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params);
+Result<Activity> startKiv5RestoreJob(KivServer& server, const Json& params);  // of a set that no plan has taken over
 
 }  // namespace kiv

@@ -83,6 +83,11 @@ Result<Json> Kiv5Backups::buckets(const Kiv5BucketRequest& computer) {
   return buckets;
 }
 
+Result<Kiv5Bucket> Kiv5Backups::bucket(const Kiv5BucketRequest& request) {
+  const auto opened = TRY(open(request));
+  return opened->repo->bucket();
+}
+
 Result<Json> Kiv5Backups::commits(const Kiv5BucketRequest& request, const std::optional<std::string>& startCommitSHA1,
                                   std::optional<int64_t> limit) {
   const auto opened = TRY(open(request));

@@ -9,6 +9,7 @@
 #include <string>
 #include <thread>
 
+#include "backupset/earlier/Kiv5Bucket.h"
 #include "core/base/Json.h"
 #include "model/BlobKey.h"
 
@@ -33,6 +34,7 @@ class Kiv5Backups final {
 
   // The settings of all buckets.
   Result<Json> buckets(const Kiv5BucketRequest& computer);
+  Result<Kiv5Bucket> bucket(const Kiv5BucketRequest& request);
   // {"commits": newest first, "nextCommitSHA1", "error"}. A page begins at that commit and ends at the limit, if any.
   Result<Json> commits(const Kiv5BucketRequest& request, const std::optional<std::string>& startCommitSHA1,
                        std::optional<int64_t> limit);
