@@ -2,9 +2,8 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include "core/base/Text.h"
+#include "model/EndpointURL.h"
 
 namespace kiv {
 namespace {
@@ -237,21 +236,6 @@ bool isPlaceholder(std::string_view component) {
 }
 std::string_view placeholderName(std::string_view component) {
   return component.substr(1, component.size() - 2);
-}
-
-std::string percentDecoded(std::string_view text) {
-  std::string decoded;
-  for (size_t i = 0; i < text.size(); ++i) {
-    uint8_t byte = 0;
-    if (text[i] == '%' && i + 2 < text.size() &&
-        std::from_chars(&text[i + 1], &text[i + 1] + 2, byte, 16).ptr == &text[i + 1] + 2) {
-      decoded += static_cast<char>(byte);
-      i += 2;
-    } else {
-      decoded += text[i];
-    }
-  }
-  return decoded;
 }
 
 // The values in the path, as text; nothing when it has another form.

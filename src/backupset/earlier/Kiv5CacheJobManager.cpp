@@ -34,29 +34,40 @@ Result<Kiv5CacheJobManager::Outcome> Kiv5CacheJobManager::cacheIndexes(const Sto
                                                                        const Kiv5CacheJob::OpenKeySet& openKeySet,
                                                                        OpDelegate* opDelegate,
                                                                        const DidProcess& didProcess) {
-  Outcome outcome;
+  Outcome all;
   for (const PackSetId& id : Kiv5Repo::packSets(bucket, location.dbId.value_or(0))) {
-    std::shared_ptr<Kiv5CacheJob> job;
-    bool isOwn = false;
-    // Who began it may also have ended it, or have had the wrong password.
-    while (!job || job->stopRequested() || (!isOwn && (job->failure() || !job->packErrors().empty()))) {
-      TRY(shouldContinue(opDelegate));
-      {
-        const std::lock_guard lock(mutex_);
-        const Job* const running = runningJob(id);
-        isOwn = !running;
-        job = (running ? *running : beginJob(location, id, openKeySet)).job;
-      }
-      while (!job->waitForEnd(200ms)) {
-        TRY(shouldContinue(opDelegate));
-        if (didProcess) didProcess(outcome.processed + job->status().processed);
-      }
-    }
-    if (job->failure()) return fail(*job->failure());
-    outcome.processed += job->status().processed;
-    outcome.packErrors.insert(outcome.packErrors.end(), job->packErrors().begin(), job->packErrors().end());
+    const Outcome outcome = TRY(cacheIndex(location, id, openKeySet, opDelegate, [&](uint64_t processed) {
+      if (didProcess) didProcess(all.processed + processed);
+    }));
+    all.processed += outcome.processed;
+    all.packErrors.insert(all.packErrors.end(), outcome.packErrors.begin(), outcome.packErrors.end());
   }
-  return outcome;
+  return all;
+}
+
+Result<Kiv5CacheJobManager::Outcome> Kiv5CacheJobManager::cacheIndex(const StorageLocation& location,
+                                                                     const PackSetId& id,
+                                                                     const Kiv5CacheJob::OpenKeySet& openKeySet,
+                                                                     OpDelegate* opDelegate,
+                                                                     const DidProcess& didProcess) {
+  std::shared_ptr<Kiv5CacheJob> job;
+  bool isOwn = false;
+  // Who began it may also have ended it, or have had the wrong password.
+  while (!job || job->stopRequested() || (!isOwn && (job->failure() || !job->packErrors().empty()))) {
+    TRY(shouldContinue(opDelegate));
+    {
+      const std::lock_guard lock(mutex_);
+      const Job* const running = runningJob(id);
+      isOwn = !running;
+      job = (running ? *running : beginJob(location, id, openKeySet)).job;
+    }
+    while (!job->waitForEnd(200ms)) {
+      TRY(shouldContinue(opDelegate));
+      if (didProcess) didProcess(job->status().processed);
+    }
+  }
+  if (job->failure()) return fail(*job->failure());
+  return Outcome{job->status().processed, job->packErrors()};
 }
 
 // --- What clients ask for ---

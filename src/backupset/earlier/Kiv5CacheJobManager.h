@@ -34,6 +34,10 @@ class Kiv5CacheJobManager final {
   Result<Outcome> cacheIndexes(const StorageLocation& location, const Kiv5Bucket& bucket,
                                const Kiv5CacheJob::OpenKeySet& openKeySet, OpDelegate* opDelegate,
                                const DidProcess& didProcess = {});
+  // The same for one pack set.
+  Result<Outcome> cacheIndex(const StorageLocation& location, const PackSetId& id,
+                             const Kiv5CacheJob::OpenKeySet& openKeySet, OpDelegate* opDelegate,
+                             const DidProcess& didProcess = {});
 
   // --- What clients ask for ---
 

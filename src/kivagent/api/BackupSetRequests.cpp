@@ -1,5 +1,6 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
+#include "kivagent/server/Adoption.h"
 #include "kivagent/server/BackupSets.h"
 #include "kivagent/server/PlanReports.h"
 
@@ -40,7 +41,9 @@ Result<Json> RequestHandlers::carryOutBackupSets(Route route, const Json& parame
                                       text(parameters, "backupSetUUID"), text(parameters, "backupFolderUUID"),
                                       json::date(parameters, "creationDate").value()));
     case Route::adoptBackupSet:
-      return unavailable("Taking over the backup data of another computer is");
+      TRY(adoptBackupSet(server_, integer(parameters, "storageLocationId"), text(parameters, "planUUID"),
+                         json::text(parameters, "encryptionPassword").value_or("")));
+      return Json();
     case Route::deleteBackupSet:
       return reply(
           deleteBackupSet(server_, integer(parameters, "storageLocationId"), text(parameters, "backupSetUUID")));

@@ -1,6 +1,9 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/BackupSets.h"
+#include "kivagent/server/Adoption.h"
+#include "kivagent/server/Kiv5Folders.h"
+#include "kivagent/server/Kiv5SettingsImporter.h"
 #include "kivagent/server/VumsuiteImporter.h"
 
 namespace kiv {
@@ -30,11 +33,15 @@ Result<Json> RequestHandlers::carryOutEarlier(Route route, const Json& parameter
       return Json();
     case Route::kiv5Restore:
       return reply(startKiv5RestoreJob(server_, parameters));
-    case Route::addKiv5Buckets:
-    case Route::revertBackupSetToKiv5:
-    case Route::loadKiv5Settings:
-      return unavailable("Backup data of earlier formats is");
 
+    // --- Taking over ---
+    case Route::addKiv5Buckets:
+      return reply(addKiv5Buckets(server_, integer(parameters, "planDbId")));
+    case Route::revertBackupSetToKiv5:
+      return reply(
+          revertBackupSetToKiv5(server_, integer(parameters, "storageLocationId"), text(parameters, "backupSetUUID")));
+    case Route::loadKiv5Settings:
+      return importKiv5Settings(server_, parameters);
     case Route::convertVumsuite:
       return reply(convertVumsuite(server_));
 

@@ -405,6 +405,8 @@ Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run) {
   prepared->plan = run.request.plan;
   TRY(openStorageLocation(run, *prepared));
   if (run.validates()) TRY(clearSetCache(run, *prepared));
+  if (prepared->plan.needsKiv5Buckets && run.request.mode != RunRequest::kCleanupOnly)
+    prepared->plan = TRY(run.agent.services.addKiv5Buckets(run.planDbId(), run.control));
   TRY(updateFolderPlaces(run, *prepared));
   TRY(openBackupSet(run, *prepared));
   TRY(storeBackupPlan(run, *prepared));

@@ -26,6 +26,12 @@ class RunServices {
   // stays deleted. Answers the saved plan.
   virtual Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) = 0;
 
+  // For a plan that has taken over a version-5 set, and a run that has its lease: gives the plan the folders, and the set
+  // its fixed files. Answers the saved plan.
+  virtual Result<BackupPlan> addKiv5Buckets(int64_t /*planDbId*/, OpDelegate&) {
+    return fail("RunServicesErrorDomain", -1, "Backups of version 5 can't be taken over here");
+  }
+
   // The name of the Wi-Fi network, which the system may withhold from the agent: what clients told lately.
   virtual std::optional<std::string> cachedWiFiSSID() { return {}; }
 

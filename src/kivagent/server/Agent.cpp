@@ -6,6 +6,7 @@
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "kivagent/server/Kiv5Folders.h"
 #include "kivagent/server/KivServer.h"
 #include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
@@ -358,6 +359,10 @@ Result<> Agent::uploadKivPremiumStats(const BackupPlan& plan, uint64_t totalStor
 Result<> Agent::sendActivityEmail(const std::string& htmlBody, const std::string& subject,
                                   const std::string& planUUID) {
   return kiv::sendActivityEmail(server_, htmlBody, subject, planUUID);
+}
+
+Result<BackupPlan> Agent::addKiv5Buckets(int64_t planDbId, OpDelegate& opDelegate) {
+  return kiv::addKiv5Buckets(server_, planDbId, opDelegate);
 }
 
 // --- The name of the Wi-Fi network ---

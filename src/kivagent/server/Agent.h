@@ -66,6 +66,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   void volumeManagerVolumeWillOrDidUnmount(const Volume& volume) override;
 
   Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) override;
+  Result<BackupPlan> addKiv5Buckets(int64_t planDbId, OpDelegate& opDelegate) override;
   std::optional<std::string> cachedWiFiSSID() override;
   Result<> uploadKivPremiumStats(const BackupPlan& plan, uint64_t totalStoredSize,
                                  const std::vector<std::shared_ptr<const BackupRecord>>& records,

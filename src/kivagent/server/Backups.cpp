@@ -20,7 +20,6 @@
 #include "platform/Computer.h"
 
 namespace kiv {
-namespace {
 
 void tellClients(KivServer& server, const BackupPlan& plan) {
   if (server.delegate.hasClients())
@@ -33,6 +32,21 @@ Result<StorageLocationFS> openForWriting(KivServer& server, const BackupPlan& pl
   return StorageLocationFS::open(location, server.storage, &server.opDelegate(),
                                  {.tempRelativePath = BackupSetPaths(plan.planUUID).temp()});
 }
+
+Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& server, int64_t storageLocationDbId,
+                                                                const std::string& backupSetUUID,
+                                                                std::chrono::seconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (true) {
+    if (auto lease = server.locks.tryLease(storageLocationDbId, backupSetUUID)) return lease;
+    TRY(server.opDelegate().opShouldContinue());
+    if (std::chrono::steady_clock::now() >= end)
+      return failure("Another job is using the backup data. Please try again when it has ended.");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  }
+}
+
+namespace {
 
 // --- New backup sets ---
 
@@ -102,20 +116,6 @@ Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::str
   return saved;
 }
 
-// For work that a client waits for: another job may have the set for hours, so this soon gives up.
-Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& server, int64_t storageLocationDbId,
-                                                                const std::string& backupSetUUID,
-                                                                std::chrono::seconds limit = std::chrono::seconds(30)) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  while (true) {
-    if (auto lease = server.locks.tryLease(storageLocationDbId, backupSetUUID)) return lease;
-    TRY(server.opDelegate().opShouldContinue());
-    if (std::chrono::steady_clock::now() >= end)
-      return failure("Another job is using the backup data. Please try again when it has ended.");
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-  }
-}
-
 Result<> clearCache(KivServer& server, const BackupPlan& plan) {
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
   const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
@@ -129,6 +129,15 @@ Result<> clearCache(KivServer& server, const BackupPlan& plan) {
 
 // --- Plans ---
 
+Result<> takeFolderUUIDs(BackupPlan& plan) {
+  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
+    if (!BackupSetPaths::isBackupSetUUID(uuid))
+      return failure(fmt::format("not the UUID of a backup folder: {:?}", uuid));
+    folder.backupFolderUUID = uuid;
+  }
+  return {};
+}
+
 Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   BackupPlan plan = BackupPlan::fromJSON(document);
   if (!plan.planDbId) {
@@ -138,11 +147,7 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     complete.update(document);
     plan = BackupPlan::fromJSON(complete);
   }
-  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
-    if (!BackupSetPaths::isBackupSetUUID(uuid))
-      return failure(fmt::format("not the UUID of a backup folder: {:?}", uuid));
-    folder.backupFolderUUID = uuid;
-  }
+  TRY(takeFolderUUIDs(plan));
 
   if (plan.planDbId) {
     // A client may not know yet that the plan was deleted. Its keys are gone.

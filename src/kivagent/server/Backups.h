@@ -25,4 +25,15 @@ Result<> clearCache(KivServer& server, int64_t planDbId);
 Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId);
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to try out retention and lists
 
+// --- For the files beside this one ---
+
+// Gives each folder of a plan that comes from outside its UUID, after which directories are named.
+Result<> takeFolderUUIDs(BackupPlan& plan);
+void tellClients(KivServer& server, const BackupPlan& plan);  // that it has changed
+Result<StorageLocationFS> openForWriting(KivServer& server, const BackupPlan& plan);
+// For work that a client waits for: another job may have the set for hours, so this soon gives up.
+Result<std::unique_ptr<BackupSetLocks::Lease>> waitForBackupSet(KivServer& server, int64_t storageLocationDbId,
+                                                                const std::string& backupSetUUID,
+                                                                std::chrono::seconds limit = std::chrono::seconds(30));
+
 }  // namespace kiv

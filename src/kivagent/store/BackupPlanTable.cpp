@@ -122,6 +122,8 @@ Result<BackupPlan> BackupPlanTable::insertBackupPlan(const BackupPlan& plan,
         auto added = plan;
         added.planDbId.reset();
         added = TRY(write(db, std::move(added), by));
+        // An insertion that was broken off may have left keys under this id.
+        TRY(deleteKeys(*added.planDbId));
         TRY(beforeInsertEnds(*added.planDbId));
         return added;
       },
@@ -141,7 +143,10 @@ Result<> BackupPlanTable::updateWakeEventAndKeys(const BackupPlan& plan) {
   powerEvents_.cancelPowerEvent(plan);
   if (plan.active) return {};
 
-  // From now on the set opens only with its password.
+  return deleteKeys(dbId);  // from now on the set opens only with its password
+}
+
+Result<> BackupPlanTable::deleteKeys(int64_t dbId) {
   Result<> result;
   for (const auto& key :
        {Secret::derivedEncryptionKeyForBackupPlanDbId(dbId), Secret::nextDerivedEncryptionKeyForBackupPlanDbId(dbId),

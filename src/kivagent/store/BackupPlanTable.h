@@ -56,6 +56,7 @@ class BackupPlanTable final : public PlanStore {
 
  private:
   Result<> updateWakeEventAndKeys(const BackupPlan& plan);
+  Result<> deleteKeys(int64_t dbId);
 
   ServerDatabase& database_;
   StorageLocationTable& locations_;

@@ -1,0 +1,341 @@
+#include "kivagent/server/Adoption.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "backupset/earlier/Kiv5KeySet.h"
+#include "backupset/earlier/SnapshotList.h"
+#include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/CachedFile.h"
+#include "core/base/InParallel.h"
+#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Cryptors.h"
+#include "core/crypto/Random.h"
+#include "kivagent/server/Backups.h"
+#include "kivagent/server/Kiv5Folders.h"
+#include "model/S3Regions.h"
+
+namespace kiv {
+namespace {
+
+// A set to be taken over, as far as it has been opened.
+struct FoundSet : OpenedLocation {
+  std::string uuid;
+  BackupSetPaths paths;
+  std::string encryptionPassword;
+  SecretBytes encryptionKey;
+  std::unique_ptr<Decryptor> decryptor;  // null for a set that is not encrypted
+};
+
+// Of today's form, which version 6.0 has, too.
+Result<> openKeySet(KivServer& server, FoundSet& set) {
+  const auto file = set.slfs.contentsOfFileAtRelativePath(set.paths.keySet(), nullptr, &server.opDelegate());
+  if (!file && file.error().isNotFound()) return {};
+  if (!file) return fail(file.error());
+  auto keySet = KeySet::openWithPassword(*file, set.encryptionPassword);
+  if (keySet) set.encryptionKey = keySet->derivedEncryptionKey();
+  std::tie(std::ignore, set.decryptor) = TRY(cryptorsFor(std::move(keySet)));
+  return {};
+}
+
+// --- Today's sets ---
+
+Result<Json> readPlanJSON(KivServer& server, const FoundSet& set) {
+  const std::string path = set.paths.backupPlan();
+  auto file = set.slfs.contentsOfFileAtRelativePath(path, nullptr, &server.opDelegate());
+  if (!file && file.error().isNotFound())
+    return BackupRecordReader(set.slfs, set.uuid, set.decryptor.get())
+        .backupPlanJSONFromLatestBackupRecord(&server.opDelegate());
+  if (file && set.decryptor) file = set.decryptor->decrypt(*file, true);
+  if (!file) return fail(file.error());
+  const auto json = json::parse(*file);
+  if (json && json->is_object()) return json;
+  if (textOf(*file).starts_with(envelope::kMagic))
+    return failure("backupplan.json is encrypted but encryptedkeyset.dat file is missing");
+  return failure("Failed to parse backupplan.json file: " + (json ? "not an object" : json.error().description()));
+}
+
+Result<BackupPlan> planOfCurrentSet(KivServer& server, FoundSet& set) {
+  TRY(openKeySet(server, set));
+  BackupPlan plan = BackupPlan::fromJSON(TRY(readPlanJSON(server, set)));
+  // It decides where this agent writes.
+  if (plan.planUUID != set.uuid)
+    return failure(fmt::format("The plan in backup set {} is that of another one: {:?}", set.uuid, plan.planUUID));
+  if (plan.isEncrypted && !set.decryptor) return failure("encryptedkeyset.dat file is missing");
+  plan.managed = false;
+  plan.objectLockAvailable = set.location.s3BucketVersioningIsOn.value_or(false);
+  if (const auto isEnabled = set.slfs.isObjectLockEnabled())
+    plan.objectLockAvailable = *isEnabled;
+  else
+    LOG_INFO("error checking for object lock availability: {}", isEnabled.error());
+  return plan;
+}
+
+// --- Version 6.0 ---
+
+// What stands in its plans under today's names.
+constexpr const char* kKiv60Keys[] = {"scheduleJSON",
+                                      "retainAll",
+                                      "retainHours",
+                                      "retainDays",
+                                      "retainWeeks",
+                                      "retainMonths",
+                                      "useAPFSSnapshots",
+                                      "wakeForBackup",
+                                      "preventSleep",
+                                      "keepDeletedFiles",
+                                      "notifyOnError",
+                                      "notifyOnSuccess",
+                                      "threadCount",
+                                      "pauseOnBattery",
+                                      "transferRateJSON",
+                                      "emailReportJSON",
+                                      "includeNewVolumes",
+                                      "useBuzhash",
+                                      "budgetGB",
+                                      "excludedNetworkInterfaces",
+                                      "noBackupsAlertDays",
+                                      "name",
+                                      "cpuUsage",
+                                      "preflightScript",
+                                      "excludedWiFiNetworkNames",
+                                      "postflightScript"};
+
+std::vector<BackupFolderPlan> kiv60Folders(const Snapshot& snapshot) {
+  const Json& plan = snapshot.planJSON;
+  BackupFolderPlan common{.skipTMExcludes = json::truth(plan, "skipTMExcludes").value_or(false),
+                          .useDiskIdentifier = true,
+                          .blobStorageClass = json::text(plan, "blobStorageClass").value_or("STANDARD")};
+  ReadDocument{plan}("excludeRules", common.wildcardExcludes);
+  if (json::integer(plan, "filesOption") == 1) {
+    common.name = "All Drives";
+    common.allDrives = true;
+    return {common};
+  }
+  std::vector<std::string> selectedKeys;
+  ReadDocument{plan}("selectedKeys", selectedKeys);
+  const auto share = json::text(plan, "smbPath");
+  std::vector<BackupFolderPlan> folders;
+  for (const std::string& key : selectedKeys) {
+    // A path may have colons of its own.
+    const size_t colon = std::min(key.find(':'), key.size());
+    const std::string disk = key.substr(0, colon), path = key.substr(std::min(colon + 1, key.size()));
+    const auto volume = snapshot.snapshotVolumesByDiskIdentifier.find(disk);
+    BackupFolderPlan& folder = folders.emplace_back(common);
+    folder.name = lastPathComponent(path);
+    if (share) {
+      folder.useDiskIdentifier = false;
+      folder.localMountPoint = share;
+      folder.localPath = *share + path;
+    } else {
+      folder.diskIdentifier = disk;
+      folder.relativePath = path;
+      if (volume != snapshot.snapshotVolumesByDiskIdentifier.end()) {
+        folder.localMountPoint = volume->second.mountPoint;
+        folder.localPath = stringByAppendingPathComponent(volume->second.mountPoint.value_or(""), path);
+        folder.volumeName = volume->second.name;
+      }
+    }
+  }
+  return folders;
+}
+
+Result<> saveKiv60Share(KivServer& server, const Json& plan) {
+  const auto path = json::text(plan, "smbPath");
+  if (!path || json::integer(plan, "filesOption") == 1) return {};
+  const auto known = server.networkVolumes.existing(*path);
+  if (known) return {};
+  if (!known.error().isNotFound()) return fail(known.error());
+  return server.networkVolumes.save(
+      {.uncPath = *path, .username = json::text(plan, "smbUsername"), .password = json::text(plan, "smbPassword")});
+}
+
+Result<BackupPlan> planOfKiv60Set(KivServer& server, FoundSet& set) {
+  TRY(openKeySet(server, set));
+  const auto snapshots = TRY(SnapshotList::read(set.slfs, set.uuid, set.decryptor.get(), 1, &server.opDelegate()));
+  const Snapshot* const newest = snapshots.newestSnapshot();
+  BackupPlan plan = BackupPlan::withDefaults();
+  if (!newest || !json::text(newest->planJSON, "planUUID")) {
+    LOG_WARN("missing backup plan info in latest snapshot; using default backup plan");
+    return plan;
+  }
+  LOG_INFO("found backup plan in latest snapshot");
+  Json document = plan.toJSON();
+  for (const char* key : kKiv60Keys) {
+    document.erase(key);
+    if (newest->planJSON.contains(key)) document[key] = newest->planJSON[key];
+  }
+  plan = BackupPlan::fromJSON(document);
+  plan.backupFolderPlansByUUID.clear();
+  for (BackupFolderPlan& folder : kiv60Folders(*newest)) {
+    folder.backupFolderUUID = stringWithRandomUUID();
+    plan.backupFolderPlansByUUID.emplace(folder.backupFolderUUID, std::move(folder));
+  }
+  TRY(saveKiv60Share(server, newest->planJSON));
+  return plan;
+}
+
+// --- Version 5 ---
+
+std::string nameOfKiv5Plan(const StorageLocation& location) {
+  const std::string_view type = location.providerType;
+  if (type == "s3") {
+    const AWSRegion* const region = AWSRegion::regionWithName(location.regionName.value_or(""));
+    return region ? fmt::format("To AWS {}", region->shortDisplayName()) : "To AWS";
+  }
+  if (type == "sftp" || type == "s3compatible") return "To " + location.hostname.value_or("");
+  if (type == "folder") return "To " + lastPathComponent(location.path.value_or(""));
+  for (const auto& [other, name] : {std::pair("googledrive", "To Google Drive Storage"),
+                                    {"dropbox", "To Dropbox"},
+                                    {"googlecloudstorage", "To Google Cloud Storage"},
+                                    {"onedrive", "To OneDrive"},
+                                    {"sharepoint", "To SharePoint"},
+                                    {"amazondrive", "To Amazon Drive"},
+                                    {"b2", "To B2"},
+                                    {"wasabi", "To Wasabi"},
+                                    {"tencent", "To Tencent Cloud Storage"},
+                                    {"filebase", "To Filebase"},
+                                    {"megas4", "To Mega S4"},
+                                    {"storj", "To Storj"}})
+    if (type == other) return name;
+  return "Backup Plan";
+}
+
+Result<BackupPlan> planOfKiv5Set(KivServer& server, const FoundSet& set, PasswordCheck check) {
+  if (set.encryptionPassword.empty())
+    return fail(KivServer::errorDomain, KeySet::kWrongPassword, "missing password for " + set.uuid);
+  if (check == PasswordCheck::now) {
+    OpDelegate& opDelegate = server.opDelegate();
+    const KeySet keySet =
+        TRY(openKiv5KeySet(set.slfs, set.uuid, {}, server.secrets, &opDelegate, set.encryptionPassword));
+    TRY(readKiv5Buckets(server, set.location, set.slfs, set.uuid, keySet, opDelegate));
+  }
+  BackupPlan plan = BackupPlan::withDefaults();
+  plan.name = nameOfKiv5Plan(set.location);
+  plan.backupFolderPlansByUUID.clear();
+  plan.needsKiv5Buckets = true;
+  return plan;
+}
+
+}  // namespace
+
+// --- Adoption ---
+
+Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                           const std::string& encryptionPassword, PasswordCheck check) {
+  if (!BackupSetPaths::isBackupSetUUID(backupSetUUID))
+    return failure(fmt::format("not the UUID of a backup set: {:?}", backupSetUUID));
+  auto opened = TRY(server.openLocation(storageLocationDbId));
+  if (!opened.location.active) return failure("The storage location has been deleted.");
+  TRY(server.plans.validateNoActiveBackupPlan(backupSetUUID, storageLocationDbId));
+  FoundSet set{std::move(opened), backupSetUUID, BackupSetPaths(backupSetUUID), encryptionPassword};
+  const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(set.paths.directory(), &server.opDelegate()));
+  const auto hasAny = [&](std::initializer_list<const char*> names) {
+    return std::ranges::any_of(names, [&](const char* name) { return items.contains(name); });
+  };
+
+  FoundPlan found;
+  if (hasAny({"backupfolders.json"})) {
+    found.plan = TRY(planOfCurrentSet(server, set));
+  } else if (hasAny({"snapshots", "blobs", "blobpacks", "treepacks"})) {
+    found.plan = TRY(planOfKiv60Set(server, set));
+  } else if (hasAny({"buckets"})) {
+    found.plan = TRY(planOfKiv5Set(server, set, check));
+    found.kiv5Password = encryptionPassword;
+  } else {
+    return failure(fmt::format("Cannot adopt: unrecognized or empty backup set {} at {}", backupSetUUID,
+                               set.location.displayDescription()));
+  }
+  found.encryptionKey = std::move(set.encryptionKey);
+  BackupPlan& plan = found.plan;
+  plan.active = true;
+  plan.planDbId.reset();
+  plan.planUUID = backupSetUUID;
+  plan.storageLocationDbId = storageLocationDbId;
+  plan.isEncrypted = set.decryptor || !found.kiv5Password.empty();
+  TRY(takeFolderUUIDs(plan));
+  return found;
+}
+
+Result<BackupPlan> insertFoundPlan(KivServer& server, const FoundPlan& found) {
+  // Two plans would remove each other's data. This lease keeps out only another adoption.
+  const int64_t locationDbId = found.plan.storageLocationDbId.value_or(0);
+  const auto lease = server.locks.tryLease(locationDbId, BackupSetPaths(found.plan.planUUID).backupPlan());
+  if (!lease) return failure("The backup set is being adopted already.");
+  TRY(server.plans.validateNoActiveBackupPlan(found.plan.planUUID, locationDbId));
+  return server.plans.insertBackupPlan(found.plan, [&](int64_t dbId) -> Result<> {
+    const SecretStore& secrets = server.secrets;
+    if (found.smtpPassword) TRY(secrets.save(Secret::smtpPasswordForBackupPlanDbId(dbId), *found.smtpPassword));
+    if (!found.kiv5Password.empty())
+      return secrets.save(Secret::encryptionPasswordForBackupPlanDbId(dbId), found.kiv5Password);
+    if (found.encryptionKey.empty()) return {};
+    return secrets.saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(dbId), found.encryptionKey);
+  });
+}
+
+Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                  const std::string& encryptionPassword) {
+  const FoundPlan found =
+      TRY(findPlan(server, storageLocationDbId, backupSetUUID, encryptionPassword, PasswordCheck::now));
+  return insertFoundPlan(server, found);
+}
+
+// --- Giving back ---
+
+// What is gone already is as good as removed.
+static Result<> removeItem(const StorageLocationFS& slfs, const std::string& path, const Item& item,
+                           OpDelegate& opDelegate) {
+  const auto unlessGone = [](Result<> removed) -> Result<> {
+    if (!removed && removed.error().isNotFound()) return {};
+    return removed;
+  };
+  TRY(opDelegate.opShouldContinue());
+  if (!item.isDirectory) return unlessGone(slfs.removeFileAtRelativePath(path, {}, &opDelegate));
+  auto items = slfs.itemsByNameInDirectoryWithRelativePath(path, &opDelegate);
+  if (!items) return unlessGone(fail(items.error()));
+  const auto remove = [&](const auto& each) {
+    return removeItem(slfs, stringByAppendingPathComponent(path, each.first), each.second, opDelegate);
+  };
+  for (const auto& each : *items)
+    if (each.second.isDirectory) TRY(remove(each));
+  std::erase_if(*items, [](const auto& each) { return each.second.isDirectory; });
+  TRY(inParallel(*items, remove));
+  return unlessGone(slfs.removeDirectoryAtRelativePath(path, &opDelegate));
+}
+
+Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID) {
+  constexpr std::string_view kReverterErrorDomain = "BackupSetReverterErrorDomain";
+  constexpr const char* kAdded[] = {"backupconfig.json", "backupplan.json",  "encryptedkeyset.dat",
+                                    "keyset_history",    "snapshots",        "blobs",
+                                    "blobpacks",         "treepacks",        "backupfolders.json",
+                                    "backupfolders",     "standardobjects",  "standardiaobjects",
+                                    "onezoneiaobjects",  "s3glacierobjects", "s3deeparchiveobjects"};
+  if (!BackupSetPaths::isBackupSetUUID(backupSetUUID))
+    return fail(kReverterErrorDomain, -1, fmt::format("not the UUID of a backup set: {:?}", backupSetUUID));
+  const auto lease = server.locks.tryLease(storageLocationDbId, backupSetUUID);
+  if (!lease) return failure("Another job is using the backup data. Please try again when it has ended.");
+  if (server.recordsInUse.containsAnyOf(storageLocationDbId, backupSetUUID))
+    return failure("The backup set is in use by a restore or a download.");
+
+  const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
+  if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
+  const std::string directory = BackupSetPaths(backupSetUUID).directory();
+  const auto items = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, &server.opDelegate()));
+  if (!items.contains("buckets") || !items.contains("bucketdata"))
+    return fail(kReverterErrorDomain, -1, "Does not appear to be an Kiv 5 backup set. Not deleting any files.");
+  for (const auto& [name, item] : items)
+    LOG_INFO("revert: found {}/{}{}", directory, name, item.isDirectory ? "/" : "");
+
+  Result<> reverted;
+  for (const char* name : kAdded)
+    if (const auto found = items.find(name); reverted && found != items.end())
+      reverted = removeItem(slfs, stringByAppendingPathComponent(directory, name), found->second, server.opDelegate());
+  // Also after half a job: the index would take removed packs for stored.
+  TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID));
+  return reverted;
+}
+
+}  // namespace kiv

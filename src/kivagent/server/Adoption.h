@@ -1,0 +1,31 @@
+#pragma once
+
+#include "kivagent/server/KivServer.h"
+
+// Makes a plan of this agent for a backup set that somebody else has written: another computer, an earlier
+// installation, or version 5 or 6.0. From then on the plan writes that set. Any thread but the main queue.
+namespace kiv {
+
+// A plan as its set describes it, and what it needs to open the set. Nothing is saved yet: a saved plan may start at
+// any moment, and must be complete.
+struct FoundPlan {
+  BackupPlan plan;
+  SecretBytes encryptionKey;  // empty for a set that is not encrypted, and for one of version 5
+  std::string kiv5Password;   // for the plan's first run
+  std::optional<std::string> smtpPassword;
+};
+
+// A wrong password is -46. Where nobody waits for the answer, that of a version-5 set can be left to the first run.
+enum class PasswordCheck { now, inFirstRun };
+Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                           const std::string& encryptionPassword, PasswordCheck check);
+Result<BackupPlan> insertFoundPlan(KivServer& server, const FoundPlan& found);
+
+Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                                  const std::string& encryptionPassword);
+
+// Gives a set that was taken over from version 5 back: removes everything that this version has added. Not while a job
+// has the set. No plan should write it any more.
+Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID);
+
+}  // namespace kiv

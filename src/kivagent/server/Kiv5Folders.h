@@ -1,0 +1,22 @@
+#pragma once
+
+#include "backupset/earlier/Kiv5Bucket.h"
+#include "kivagent/server/KivServer.h"
+
+// The first step of a plan that takes over a version-5 backup set. Any thread but the main queue.
+namespace kiv {
+
+// The settings of all folders of a version-5 computer, as these keys open them. Fails with -46 when the keys are wrong,
+// which in encryption version 1 only a backup can tell.
+Result<std::vector<Kiv5Bucket>> readKiv5Buckets(KivServer& server, const StorageLocation& location,
+                                                const StorageLocationFS& slfs, const std::string& computerUUID,
+                                                const KeySet& keySet, OpDelegate& opDelegate);
+
+// Gives the plan the folders that version 5 backed up, and the set the key set and the configuration that every set of
+// today has. What there is of these stays, so that this can be repeated at any point. Whoever calls has the set's
+// lease. Answers the saved plan.
+Result<BackupPlan> addKiv5Buckets(KivServer& server, int64_t planDbId, OpDelegate& opDelegate);
+// The same for clients, who have no lease.
+Result<BackupPlan> addKiv5Buckets(KivServer& server, int64_t planDbId);
+
+}  // namespace kiv
