@@ -75,6 +75,7 @@ class TestRuns final : public RunHost,
                                                          .lasts = lasts_,
                                                          .locks = locks_,
                                                          .recordsInUse = recordsInUse_,
+                                                         .kiv5Indexes = kiv5Indexes_,
                                                          .powerEvents = powerEvents_,
                                                          .activityErrors = *this,
                                                          .services = *this,
@@ -169,6 +170,9 @@ class TestRuns final : public RunHost,
   PlanLastsStore lasts_{kTestRoot.directory};
   BackupSetLocks locks_;
   RecordsInUse recordsInUse_;
+  RunControl never_;  // stopped
+  const StorageServices storage_{registry, secrets_, *this, networkVolumes};
+  Kiv5CacheJobManager kiv5Indexes_{storage_, never_};
   PowerEvents powerEvents_;
 
   std::mutex mutex_;  // guards all that a run changes

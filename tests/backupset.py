@@ -498,7 +498,7 @@ class Checker:
 
     def check_record(self, path):
         record = self.set.record(path)
-        if record["isComplete"]:
+        if record["isComplete"] and "kiv5TreeBlobKey" not in record:  # those are for earliersets.py
             self.complete_records += 1
             self.todo.append((path, self.check_node, record["node"]))
         if path != record_path(self.set.plan, record["backupFolderUUID"], record["creationDate"]):

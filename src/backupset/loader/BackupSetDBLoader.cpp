@@ -187,11 +187,13 @@ Result<> BackupSetDBLoader::enterUnpackedBlobs() {
   const Bytes contents = TRY(slfs_.contentsOfFileAtRelativePath(paths_.backupFoldersJSON(), nullptr, opDelegate_));
   const Json backupFolders = TRY(json::parse(contents));
   for (const auto& [storageClass, name, key] : BackupSetPaths::kObjectDirectories) {
-    const Json* const listed = json::array(backupFolders, key);
-    if (!listed) continue;
     std::set<std::string> directories;
-    for (const Json& directory : *listed)
-      if (const auto* path = directory.get_ptr<const std::string*>()) directories.insert(*path);
+    if (const Json* const listed = json::array(backupFolders, key)) {
+      for (const Json& directory : *listed)
+        if (const auto* path = directory.get_ptr<const std::string*>()) directories.insert(*path);
+    } else {
+      directories.insert(fmt::format("{}/{}", paths_.directory(), name));  // earlier releases left keys out
+    }
     if (const auto uuid = uuidBelowGlacier(backupPlanUUID_); uuid && storageClass == "GLACIER")
       directories.insert("/glacier/" + *uuid + "/objects");
 
@@ -333,7 +335,8 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
                           .creationDate = BackupRecordReader::creationDate(relativePath)};
   const Error& error = inserted.error();
   if (objects == Objects::areThoseOfTheIndex && error.isNotFound()) return fail(error);
-  TRY(blameBackupRecord(error));
+  // Else one record after the other would be marked as unreadable, and the set could no longer be cleaned up.
+  TRY(blameObject(error, slfs_, backupPlanUUID_, opDelegate_));
   LOG_ERROR("backup record {} ({}): {}", creationDate(*record), relativePath, error);
   ++countOfUnreadableBackupRecords_;
   if (delegate_) delegate_->backupRecordDidEncounterError(*record, error);
@@ -384,15 +387,15 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
   return {};
 }
 
-// Fails when the trouble is not the record's own: one after the other would be marked as unreadable, and the set
-// could no longer be cleaned up.
-Result<> BackupSetDBLoader::blameBackupRecord(const Error& error) {
+Result<> BackupSetDBLoader::blameObject(const Error& error, const StorageLocationFS& slfs,
+                                        const std::string& backupPlanUUID, OpDelegate* opDelegate) {
   if (error.code() == kStopRequested || error.domain() == kSQLiteErrorDomain ||
       (error.isTransientError() && !error.isRefusalByS3()))
     return fail(error);
-  TRY(shouldContinue(opDelegate_));
+  TRY(shouldContinue(opDelegate));
   // A disk that was pulled out, a login that ended.
-  if (!error.isNotFound()) TRY(slfs_.itemsByNameInDirectoryWithRelativePath(paths_.backupFolders(), opDelegate_));
+  if (!error.isNotFound())
+    TRY(slfs.itemsByNameInDirectoryWithRelativePath(BackupSetPaths(backupPlanUUID).directory(), opDelegate));
   return {};
 }
 

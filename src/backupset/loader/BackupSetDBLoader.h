@@ -52,6 +52,11 @@ class BackupSetDBLoader final {
   const UnknownUnpackedBlobs& unknownUnpackedBlobs() const { return unknownUnpackedBlobs_; }
   uint64_t packDownloadBytes() const { return stats_.bytesInBucket(DBLStats::kPackDownload); }
 
+  // After something of a backup set could not be read: succeeds when that is the thing's own fault, and fails when the
+  // next attempt may read it.
+  static Result<> blameObject(const Error& error, const StorageLocationFS& slfs, const std::string& backupPlanUUID,
+                              OpDelegate* opDelegate);
+
   // In KiB, for a machine with that many bytes of memory.
   static int64_t pageCacheSizeForMemory(uint64_t memory);
 
@@ -81,7 +86,6 @@ class BackupSetDBLoader final {
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);
   Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID);
-  Result<> blameBackupRecord(const Error& error);
   Result<> insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
                                         const std::string& backupFolderUUID);
 

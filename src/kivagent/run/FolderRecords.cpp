@@ -57,6 +57,11 @@ bool isLocked(const BackupRecord& record) {
   return until && *until > now();
 }
 
+// Those stay, finished or not: what they hold may be nowhere else.
+bool isOfEarlierVersion(const BackupRecord& record) {
+  return record.copiedFromCommit || record.copiedFromSnapshot;
+}
+
 Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder, const std::string& path) {
   const std::string& planUUID = prepared.plan.planUUID;
   if (run.agent.recordsInUse.contains({run.storageLocationDbId(), planUUID, path})) {
@@ -75,6 +80,7 @@ Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const Ba
   for (const std::string& path : paths) {
     // One that can't be read goes too, or it would be in the way of every run.
     const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control);
+    if (record && isOfEarlierVersion(*record)) continue;
     if (record && isLocked(*record))
       LOG_INFO("not deleting in-progress backup record {}: it is locked", path);
     else
@@ -137,7 +143,7 @@ bool saveInProgressBackupRecords(BackupPass& pass) {
       const auto previous = folder->latestBackupRecord;
       if (!node || (previous && previous->node && previous->node->describesSameItemAs(*node))) return {};
       folder->latestBackupRecord = TRY(store(run, pass.prepared, newRecord(pass.prepared, *folder, node, false)));
-      if (!previous || previous->isComplete || isLocked(*previous)) return {};
+      if (!previous || previous->isComplete || isOfEarlierVersion(*previous) || isLocked(*previous)) return {};
       if (const auto removed = remove(run, pass.prepared, *folder, previous->relativePath()); !removed)
         run.errors.errorOccurred(removed.error(), *folder);
       return {};

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "backupset/loader/BackupSetDBLoader.h"
+#include "backupset/loader/Kiv5TreeSource.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/DateFormats.h"
 #include "core/base/LocalFormats.h"
@@ -62,9 +63,14 @@ class LoaderDelegate final : public BackupSetDBLoaderDelegate {
   Run& run_;
 };
 
-BackupSetDBLoader loaderFor(PreparedRun& prepared) {
-  return {*prepared.slfs, prepared.plan.planUUID, *prepared.index, *prepared.backupRecordReader,
-          *prepared.blobLocReader};
+BackupSetDBLoader loaderFor(const Run& run, PreparedRun& prepared) {
+  // Sets of version 5 are always encrypted.
+  auto legacy = std::make_unique<LegacyTreeSource>();
+  if (prepared.decryptor)
+    legacy = std::make_unique<Kiv5TreeSource>(*prepared.slfs, run.request.storageLocation, prepared.decryptor->keySet(),
+                                              run.agent.kiv5Indexes);
+  return {*prepared.slfs,          prepared.plan.planUUID, *prepared.index, *prepared.backupRecordReader,
+          *prepared.blobLocReader, std::move(legacy)};
 }
 
 void writeOutcome(Run& run, const BackupSetDBLoader& loader) {
@@ -83,7 +89,7 @@ void writeOutcome(Run& run, const BackupSetDBLoader& loader) {
 
 Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   LoaderDelegate delegate(run);
-  BackupSetDBLoader loader = loaderFor(prepared);
+  BackupSetDBLoader loader = loaderFor(run, prepared);
   if (TRY(prepared.index->isInitialized())) return loader.loadMissingBackupRecordsWithDelegate(&delegate, &run.control);
 
   const std::string reason = dbRebuildReason(run, prepared);
@@ -130,7 +136,7 @@ Result<> reloadIndexForCheck(Run& run, PreparedRun& prepared) {
   run.log.writeLine("CHECK_BACKUP_SET_DB: Reloading backup set DB");
   prepared.index = TRY(BackupSetDB::open(cacheDir(run), run.request.storageLocation.providerType));
   LoaderDelegate delegate(run);
-  BackupSetDBLoader loader = loaderFor(prepared);
+  BackupSetDBLoader loader = loaderFor(run, prepared);
   TRY(loader.loadWithDelegate(&delegate, &run.control));
   run.log.writeLine("CHECK_BACKUP_SET_DB: Reloaded backup set DB");
   return {};

@@ -9,6 +9,7 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupSetFiles.h"
+#include "kivagent/run/EarlierSet.h"
 #include "kivagent/run/IndexRebuild.h"
 #include "kivagent/run/SourceVolumes.h"
 #include "kivagent/source/LocalSource.h"
@@ -71,23 +72,38 @@ Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
 
 // --- The backup set ---
 
-// New keys would make older data unreadable, so a key set is made only where there is nothing else. Answers whether the
-// set is new.
-Result<bool> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
+enum class StoredSet { isNew, isOfToday, isOfVersion60, isOfVersion5 };
+
+// New keys would make older data unreadable, so a key set is made only where there is nothing else.
+Result<StoredSet> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
   const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control);
   if (!items && !items.error().isNotFound()) return fail(items.error());
-  if (!items) return true;
+  if (!items) return StoredSet::isNew;
   const auto isThere = [&](const std::string& name) { return items->contains(lastPathComponent(name)); };
   const char* const kData[] = {"backupfolders",   "treepacks", "blobpacks", "largeblobpacks",
                                "standardobjects", "snapshots", "blobs",     "buckets"};
-  if (std::ranges::none_of(kData, isThere)) return !isThere(paths.backupFoldersJSON());
-  if (!isThere(paths.backupFoldersJSON()))
-    return failure(fmt::format("Backup set {} holds data of an earlier version, which can't be migrated yet",
+  const bool isOfToday = isThere(paths.backupFoldersJSON());
+  if (std::ranges::none_of(kData, isThere)) return isOfToday ? StoredSet::isOfToday : StoredSet::isNew;
+  const auto isMissing = [&](const std::string& path) {
+    return failure(fmt::format("File {} in directory {} is missing", lastPathComponent(path), prepared.plan.planUUID));
+  };
+  if (prepared.plan.isEncrypted && !isThere(paths.keySet())) return isMissing(paths.keySet());
+  if (isOfToday) return StoredSet::isOfToday;
+
+  const char* const kDataOfVersion60[] = {"snapshots", "blobs", "blobpacks", "treepacks"};
+  const bool isOfVersion60 = std::ranges::any_of(kDataOfVersion60, isThere);
+  if (!isOfVersion60 && !isThere("buckets")) return isMissing(paths.backupFoldersJSON());
+  if (run.request.mode == RunRequest::kCleanupOnly)
+    return failure(fmt::format("Backup set {} holds data of an earlier version, which the next backup takes over",
                                prepared.plan.planUUID));
-  if (prepared.plan.isEncrypted && !isThere(paths.keySet()))
-    return failure(
-        fmt::format("File {} in directory {} is missing", lastPathComponent(paths.keySet()), prepared.plan.planUUID));
-  return false;
+  return isOfVersion60 ? StoredSet::isOfVersion60 : StoredSet::isOfVersion5;
+}
+
+Result<> openKeySet(Run& run, PreparedRun& prepared) {
+  if (!prepared.plan.isEncrypted || prepared.encryptor) return {};
+  std::tie(prepared.encryptor, prepared.decryptor) = TRY(cryptorsFor(openPlanKeySet(
+      *prepared.slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.agent.storage.secrets, &run.control)));
+  return {};
 }
 
 // Saves the one field that the initializer sets.
@@ -151,17 +167,18 @@ Result<> lockFixedFiles(Run& run, const PreparedRun& prepared, const BackupSetPa
 Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   const BackupSetPaths paths(prepared.plan.planUUID);
   const StorageLocationFS& slfs = *prepared.slfs;
-  const bool isNew = TRY(checkStoredSet(run, prepared, paths));
+  const StoredSet stored = TRY(checkStoredSet(run, prepared, paths));
+  if (stored == StoredSet::isOfVersion60 || stored == StoredSet::isOfVersion5) {
+    TRY(openKeySet(run, prepared));
+    TRY(stored == StoredSet::isOfVersion5 ? migrateCommits(run, prepared) : migrateSnapshots(run, prepared));
+  }
   if (run.request.mode != RunRequest::kCleanupOnly) {
     InitializedFlag flag(run);
     BackupSetInitializer initializer(prepared.plan, slfs, run.agent.storage.secrets, retainUntil(run, prepared));
     prepared.plan = TRY(initializer.initializeBackupSet(flag, &run.control));
-    if (isNew) run.log.writeLine("Initialized empty backup set");
+    if (stored == StoredSet::isNew) run.log.writeLine("Initialized empty backup set");
   }
-  if (prepared.plan.isEncrypted)
-    std::tie(prepared.encryptor, prepared.decryptor) = TRY(cryptorsFor(
-        openPlanKeySet(slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.agent.storage.secrets, &run.control)));
-
+  TRY(openKeySet(run, prepared));
   TRY(emptyTemporaryDirectory(run, prepared, paths.temp()));
   prepared.config = TRY(readConfig(run, prepared, paths.backupConfig()));
   TRY(lockFixedFiles(run, prepared, paths));
@@ -354,6 +371,12 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   if (folder.volumeIsExcluded()) {
     run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
     return FolderState::unfit;
+  }
+  if (latest && !latest->kiv5TreeBlobKey.is_null()) {
+    auto converted = convertKiv5BackupRecord(run, prepared, *latest);
+    if (!converted) run.errors.errorOccurred(converted.error(), folder);
+    if (latestComplete == latest) latestComplete = converted.value_or(nullptr);
+    latest = std::move(converted).value_or(nullptr);
   }
   folder.latestBackupRecord = std::move(latest);
   folder.latestCompleteBackupRecord = std::move(latestComplete);

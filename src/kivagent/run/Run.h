@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 
+#include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "core/base/ServiceSettings.h"
 #include "kivagent/activity/ActivityLogger.h"
 #include "kivagent/activity/BackupSetLocks.h"
@@ -41,6 +42,7 @@ struct RunEnvironment {
   PlanLastsStore& lasts;
   BackupSetLocks& locks;
   const RecordsInUse& recordsInUse;
+  Kiv5CacheJobManager& kiv5Indexes;
   PowerEvents& powerEvents;
   ActivityErrorStore& activityErrors;
   RunServices& services;

@@ -39,6 +39,16 @@ std::string RunProgress::message(const RunControl& control) const {
       return validating ? "Backing up and validating" : "Caching existing backup metadata (this may take a while)";
     case RunPhase::checkingReachability:
       return "Checking whether storage location is reachable";
+    case RunPhase::migratingSnapshots: {
+      const std::string text = "Creating pointers to Kiv 6 backup data (one-time operation)";
+      return itemsMigrated == 0 ? text : fmt::format("{}: {}", text, count(itemsMigrated, "item"));
+    }
+    case RunPhase::migratingCommits:
+      return itemsMigrated == 0
+                 ? "Creating backup records from Kiv 5 data"
+                 : "Creating pointers to Kiv 5 data (one-time operation): " + count(itemsMigrated, "item");
+    case RunPhase::convertingRecord:
+      return "Creating Kiv 7 backup record from Kiv 5 data (one-time operation)";
     case RunPhase::creatingSnapshot:
       return "Creating filesystem snapshot";
     case RunPhase::backingUp: {

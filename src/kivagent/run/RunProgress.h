@@ -17,6 +17,9 @@ enum class RunPhase {
   idle,
   starting,
   checkingReachability,
+  migratingSnapshots,
+  migratingCommits,
+  convertingRecord,
   creatingSnapshot,
   backingUp,
   cleaningUp,
@@ -37,6 +40,7 @@ class RunProgress final {
   std::atomic<uint64_t> bytesUploaded = 0, filesUploaded = 0;
   std::atomic<uint64_t> totalBytes = 0, totalFiles = 0;  // counted ahead of the backup
   std::atomic<uint64_t> datalessFilesSkipped = 0;
+  std::atomic<uint64_t> itemsMigrated = 0;
   std::atomic<uint64_t> itemsLoaded = 0, recordsLoaded = 0, recordsToLoad = 0;  // into the index
   std::atomic<uint64_t> locksExtended = 0;
 

@@ -36,6 +36,7 @@ class TestRun : public testing::Test,
                                                               .lasts = lastsStore,
                                                               .locks = locks_,
                                                               .recordsInUse = recordsInUse_,
+                                                              .kiv5Indexes = kiv5Indexes_,
                                                               .powerEvents = powerEvents_,
                                                               .activityErrors = *this,
                                                               .services = *this,
@@ -86,6 +87,9 @@ class TestRun : public testing::Test,
   FileChangeListener fileChanges_{nullptr, kTestRoot.directory};
   BackupSetLocks locks_;
   RecordsInUse recordsInUse_;
+  RunControl never_;  // stopped
+  const StorageServices storage_{registry_, secrets_, *this};
+  Kiv5CacheJobManager kiv5Indexes_{storage_, never_};
   PowerEvents powerEvents_;
   std::unique_ptr<kiv::Run> run_;
 };

@@ -136,6 +136,7 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .lasts = server_.lasts,
                      .locks = server_.locks,
                      .recordsInUse = server_.recordsInUse,
+                     .kiv5Indexes = server_.kiv5Indexes,
                      .powerEvents = server_.powerEvents,
                      .activityErrors = server_.activities,
                      .services = *this,

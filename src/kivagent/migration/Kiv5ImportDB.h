@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "backupset/format/Node.h"
+#include "core/sqlite/Database.h"
+#include "model/BlobKey.h"
+
+namespace kiv {
+
+// Remembers which directories of version 5 a job has converted: their nodes, by the names of their trees. Begins empty,
+// and its file goes with it.
+//
+//   {application support}/cache.noindex/kiv5import/kiv5import{activity}.db
+class Kiv5ImportDB final {
+ public:
+  static constexpr std::string_view errorDomain = "Kiv5ImportDBErrorDomain";
+
+  static Result<std::unique_ptr<Kiv5ImportDB>> open(const std::string& activityUUID);
+  ~Kiv5ImportDB();
+
+  Result<std::optional<Node>> nodeForKiv5TreeBlobKey(const BlobKey& key);
+  // Once for each key.
+  Result<> insertNode(const Node& node, const BlobKey& key);
+
+ private:
+  explicit Kiv5ImportDB(std::unique_ptr<Database> database) : database_(std::move(database)) {}
+
+  std::unique_ptr<Database> database_;
+};
+
+}  // namespace kiv
