@@ -53,8 +53,6 @@ KivAgentConstants::KivAgentConstants()
       agentRequestPort(portFromEnvironment("KIV_API_PORT", 49050)),
       webSocketPort(portFromEnvironment("KIV_PUSH_PORT", 49051)),
       cloudURLString(stringByDeletingTrailingSlash(textFromEnvironment("KIV_CLOUD_URL"))),
-      kivServiceURLString(settings::kServiceURL),
-      kivProServiceURLString(settings::kProServiceURL),
       appBundleIdentifier(kKivAgent.identifier) {}
 
 const KivAgentConstants& KivAgentConstants::shared() {

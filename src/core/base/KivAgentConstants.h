@@ -29,8 +29,6 @@ struct KivAgentConstants {
   const int32_t webSocketPort;
 
   const std::string cloudURLString;  // without a trailing slash; empty: every provider is where it is
-  const std::string kivServiceURLString;
-  const std::string kivProServiceURLString;
   const std::string appBundleIdentifier;
 };
 

@@ -3,7 +3,7 @@
 #include <string_view>
 
 // Values that a deployment may choose. All programs of one deployment must be built with the same ones. Each is
-// overridden when the build is configured:  cmake -DKIV_SERVICE_URL=https://... (the names stand in CMakeLists.txt).
+// overridden when the build is configured:  cmake -DKIV_SUPPORT_ADDRESS=... (the names stand in CMakeLists.txt).
 
 #ifndef KIV_VERSION
 #define KIV_VERSION "7.52"
@@ -28,12 +28,6 @@
 #endif
 #ifndef KIV_SUPPORT_ADDRESS
 #define KIV_SUPPORT_ADDRESS ""
-#endif
-#ifndef KIV_SERVICE_URL
-#define KIV_SERVICE_URL ""
-#endif
-#ifndef KIV_PRO_SERVICE_URL
-#define KIV_PRO_SERVICE_URL ""
 #endif
 #ifndef KIV_RELEASE_NOTES_URL
 #define KIV_RELEASE_NOTES_URL ""
@@ -62,11 +56,6 @@ inline constexpr std::string_view kLocalKeyFilePassword = KIV_LOCAL_KEY_FILE_PAS
 
 // With the computer's serial number behind it, opens the keys of the maker's other product.
 inline constexpr std::string_view kVumsuiteKeyPassword = KIV_VUMSUITE_KEY_PASSWORD;
-
-// Base URLs, without a trailing slash, of the online service and of the management service. Empty: the deployment has
-// none; calls fail and nothing is sent.
-inline constexpr std::string_view kServiceURL = KIV_SERVICE_URL;
-inline constexpr std::string_view kProServiceURL = KIV_PRO_SERVICE_URL;
 
 // What is new in the latest version, as text or simple HTML. Empty: the deployment publishes nothing.
 inline constexpr std::string_view kReleaseNotesURL = KIV_RELEASE_NOTES_URL;
