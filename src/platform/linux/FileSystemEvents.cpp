@@ -4,9 +4,11 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/fanotify.h>
+#include <sys/ioctl.h>
 #include <sys/statfs.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <map>
 #include <set>
@@ -116,11 +118,13 @@ class FanotifyEvents final : public FileSystemEvents {
 
   void readEvents(FileSystemChanges& changes) {
     alignas(fanotify_event_info_fid) char buffer[65536];
-    constexpr ssize_t kLargestEvent = 1024;
     Lookup lookup;
-    ssize_t length;
-    do {
-      length = ::read(group_.get(), buffer, sizeof buffer);
+    // Those until now. While others write without a pause, the queue never runs empty, and this would have no end. The
+    // kernel counts only the fixed part of each event.
+    int queued = 0;
+    if (::ioctl(group_.get(), FIONREAD, &queued) != 0) queued = INT_MAX;
+    for (int left = queued / static_cast<int>(sizeof(fanotify_event_metadata)); left > 0;) {
+      const ssize_t length = ::read(group_.get(), buffer, sizeof buffer);
       if (length < 0 && errno == EAGAIN) return;
       if (length < 0) {
         LOG_ERROR("{}", posixError(errno, "error reading file system events; every directory counts as changed"));
@@ -137,9 +141,9 @@ class FanotifyEvents final : public FileSystemEvents {
           add(event.mask, *reinterpret_cast<const fanotify_event_info_fid*>(next + sizeof event), lookup, changes);
         }
         next += event.event_len;
+        --left;
       }
-      // With room left, the queue was empty for a moment. To wait for another one could take forever.
-    } while (length > static_cast<ssize_t>(sizeof buffer) - kLargestEvent);
+    }
   }
 
   void add(uint64_t mask, const fanotify_event_info_fid& info, Lookup& lookup, FileSystemChanges& changes) {
