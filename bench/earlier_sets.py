@@ -65,13 +65,15 @@ class Comparison(tests.AgentTest):
                 times.append(self.timed(lambda: restore(destination)))
                 self.assertEqual(sum(path.is_file() for path in destination.rglob("*")), options.files)
                 shutil.rmtree(destination)
-        medians = statistics.median(today), statistics.median(old)
-        print(f"restore: today {medians[0]:.1f} s, version 5 {medians[1]:.1f} s, ratio {medians[1] / medians[0]:.2f}")
+        if today:
+            medians = statistics.median(today), statistics.median(old)
+            print(f"restore: today {medians[0]:.1f} s, version 5 {medians[1]:.1f} s, ratio {medians[1] / medians[0]:.2f}")
 
         before = stored_bytes(self.store)
         self.agent.post("/api/v1/other_backups/adopt", storageLocationId=location["id"], planUUID=made["computerUUID"],
                         encryptionPassword=PASSWORD)
         adopted = next(each for each in self.agent.get("/api/v1/backups/all") if each["planUUID"] == made["computerUUID"])
+        adopted = self.agent.put("/api/v1/backups", **adopted | {"threadCount": os.cpu_count(), "cpuUsage": 100})
         taking_over = self.timed(lambda: self.back_up(adopted))
         added = stored_bytes(self.store) - before
         print(f"first backup {first_backup:.1f} s, {first_bytes / 1e6:.1f} MB; first run after taking over "

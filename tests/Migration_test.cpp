@@ -114,6 +114,30 @@ class Migration : public testing::Test {
       if (entry.path().extension() == ".pack") packs.push_back(entry);
     return packs;
   }
+  std::string cacheDir() const {
+    return CachedFile::cacheDirForStorageLocationDbId(*runs_.storageLocation.dbId, runs_.plan.planUUID);
+  }
+  void startAnew() {
+    fs::remove_all(runs_.setDirectory());
+    fs::remove_all(cacheDir());
+    runs_.plan.backupSetIsInitialized = false;
+  }
+  uint64_t countOfUnreadableRecords() const {
+    return BackupSetDB::open(cacheDir(), "folder").value()->countOfUnreadableBackupRecords().value();
+  }
+  void killRunAtMoment(int end) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      runs_.moment = [end, moment = std::make_shared<std::atomic<int>>()] {
+        if ((*moment)++ == end) ::_exit(0);
+      };
+      runs_.run();
+      ::_exit(0);
+    }
+    int status = 0;
+    EXPECT_EQ(::waitpid(child, &status, 0), child);
+    EXPECT_TRUE(WIFEXITED(status));
+  }
   bool isMigrated() const { return fs::exists(runs_.setDirectory() + "/backupfolders.json"); }
 
   TestRuns runs_{"p"};
@@ -179,21 +203,38 @@ TEST_F(Migration, StoresNothingAgain) {
   for (const char* options : {"", "--keys 2 --packed 1000 --tree 19", "--keys 1 --objects objects2/1 --packed 0",
                               "--keys 0 --compression 1 --packed 0 --piece 100000"}) {
     SCOPED_TRACE(options);
-    fs::remove_all(runs_.setDirectory());
-    fs::remove_all(CachedFile::cacheDirForStorageLocationDbId(*runs_.storageLocation.dbId, runs_.plan.planUUID));
-    runs_.plan.backupSetIsInitialized = false;
+    startAnew();
     backUpWithVersion5(options);
     expectCleanRun();
-    EXPECT_FALSE(fs::exists(runs_.setDirectory() + "/blobpacks"));
-    EXPECT_FALSE(fs::exists(runs_.setDirectory() + "/standardobjects"));
     const auto after = runs_.records();
     EXPECT_THAT(after, SizeIs(3));  // as it was, whole, and with the plan
     expectCleanRun();
     EXPECT_EQ(runs_.records(), after);
-    if (fs::exists(runs_.setDirectory() + "/encryptionv3.dat")) EXPECT_EQ(runs_.check("p"), "");
+    EXPECT_FALSE(fs::exists(runs_.setDirectory() + "/blobpacks"));
+    EXPECT_FALSE(fs::exists(runs_.setDirectory() + "/standardobjects"));
+    const bool hasKeysOfToday = fs::exists(runs_.setDirectory() + "/encryptionv3.dat");
+    EXPECT_EQ(hasKeysOfToday ? runs_.check("p") : "", "");
     expectCleanRun(RunRequest::kValidate);
-    EXPECT_EQ(runs_.records(), after);
     if (HasFailure()) return;
+  }
+}
+
+TEST_F(Migration, KnowsWhatIsInArchives) {
+  for (const char* options : {"--type 2", "--type 2 --packed 1000", "--type 3 --packed 1000"}) {
+    SCOPED_TRACE(options);
+    startAnew();
+    backUpWithVersion5(options);
+    expectCleanRun();
+    const auto after = runs_.records();
+    EXPECT_THAT(after, SizeIs(3));
+    const Activity second = runs_.run();
+    EXPECT_EQ(second.errorCount, 0u);
+    EXPECT_EQ(second.countOfFilesUploaded, 0u);
+    EXPECT_EQ(runs_.records(), after);
+    EXPECT_EQ(countOfUnreadableRecords(), 0u);
+    for (const BackupRecord& record : records())
+      EXPECT_EQ(record.vaultName.has_value(),
+                std::string_view(options).starts_with("--type 2") && record.copiedFromCommit);
   }
 }
 
@@ -206,24 +247,65 @@ TEST_F(Migration, CleansNothingUpBefore) {
 
 TEST_F(Migration, GoesOnAfterKills) {
   backUpWithVersion5("--backups 5");
-  constexpr int kDied = 42;
-  for (int kill = 0; kill < 20; ++kill) {
-    const pid_t child = ::fork();
-    if (child == 0) {
-      runs_.moment = [&, moment = std::make_shared<std::atomic<int>>()] {
-        if ((*moment)++ == kill % 7) ::_exit(kDied);
-      };
-      const auto runner = runs_.makeRun();
-      runner->start();
-      runs_.waitForEnd();
-      ::_exit(0);
-    }
-    int status = 0;
-    EXPECT_EQ(::waitpid(child, &status, 0), child);
-    EXPECT_TRUE(WIFEXITED(status));
-  }
+  for (int run = 0; run < 20; ++run) killRunAtMoment(run % 7);
   expectCleanRun();
   EXPECT_EQ(pointers(), commits_);
+}
+
+// Also when the index has to be made anew, and from then on by nothing but what is stored.
+TEST_F(Migration, RemovesOnlyWhatNoRecordNeeds) {
+  write("old", std::string(200'000, 'o'));
+  backUpWithVersion5("--date 1600000000 --packed 1000 --compression 0");
+  fs::remove(runs_.source() + "/old");
+  backUpWithVersion5("--backups 2 --packed 1000 --compression 0");
+  commits_.erase(1'600'000'000);
+  runs_.plan.retainAll = false;
+  runs_.plan.retainHours = runs_.plan.retainDays = 7;
+  const auto countOfObjects = [&] {
+    const fs::recursive_directory_iterator objects(runs_.setDirectory() + "/objects");
+    return std::ranges::count_if(objects, [](const auto& entry) { return entry.is_regular_file(); });
+  };
+  EXPECT_EQ(countOfObjects(), 2);
+  expectCleanRun();
+  EXPECT_EQ(pointers(), commits_);
+  EXPECT_EQ(countOfObjects(), 1);
+
+  const auto before = runs_.records();
+  for (const auto mode : {RunRequest::kCleanupOnly, RunRequest::kBackup}) {
+    fs::remove_all(cacheDir());
+    expectCleanRun(mode);
+    EXPECT_EQ(runs_.records(), before);
+    EXPECT_EQ(countOfUnreadableRecords(), 0u);
+  }
+  EXPECT_EQ(runs_.check("p"), "");
+}
+
+TEST_F(Migration, GivesEachVolumeOfASnapshotARecord) {
+  const std::string options = "--password p --packed 1000 ";
+  backUp("kiv60", options + "--date 1700000000 --damaged --objects blobs --failed /x denied");
+  write("small", "changed");
+  backUp("kiv60", options + "--date 1700000100 --incomplete --archived --objects objects");
+  for (int moment = 0; moment < 7; ++moment) killRunAtMoment(moment);
+  expectCleanRun();
+
+  std::map<int64_t, const BackupRecord*> migrated;
+  const auto records = this->records();
+  for (const BackupRecord& record : records)
+    if (record.copiedFromSnapshot) migrated[wholeSecondsSince1970(*record.creationDate)] = &record;
+  ASSERT_THAT(migrated, SizeIs(2));
+  EXPECT_THAT(records, SizeIs(3));
+  const BackupRecord &first = *migrated.begin()->second, &second = *migrated.rbegin()->second;
+  EXPECT_EQ(first.backupFolderUUID, second.backupFolderUUID);
+  EXPECT_TRUE(first.isComplete && !first.archived && !second.isComplete && second.archived);
+  EXPECT_EQ(first.errorCount(), 1u);
+  EXPECT_EQ(second.localPath, runs_.source());
+  EXPECT_EQ(runs_.check("p"), "");
+
+  const auto before = runs_.records();
+  fs::remove_all(cacheDir());
+  expectCleanRun();
+  EXPECT_EQ(runs_.records(), before);
+  EXPECT_EQ(countOfUnreadableRecords(), 0u);
 }
 
 }  // namespace

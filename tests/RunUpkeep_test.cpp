@@ -124,12 +124,12 @@ TEST_F(RunUpkeep, ReplacesARecordThatAClientDeletesMeanwhile) {
   EXPECT_THAT(runs_.records(), SizeIs(1));
 }
 
-TEST_F(RunUpkeep, TouchesNoSetOfAnEarlierVersion) {
+TEST_F(RunUpkeep, TouchesNoSetThatLacksItsFixedFiles) {
   fs::create_directories(runs_.setDirectory() + "/treepacks");
   const Activity activity = runs_.run();
   EXPECT_EQ(activity.errorCount, 1u);
   ASSERT_THAT(runs_.errors, SizeIs(1));
-  EXPECT_THAT(runs_.errors[0].errorMessage.value_or(""), testing::HasSubstr("data of an earlier version"));
+  EXPECT_THAT(runs_.errors[0].errorMessage.value_or(""), testing::HasSubstr("backupconfig.json"));
   EXPECT_TRUE(fs::is_empty(runs_.setDirectory() + "/treepacks"));
   EXPECT_EQ(std::distance(fs::directory_iterator(runs_.setDirectory()), {}), 1);
 }

@@ -47,8 +47,9 @@ class Tests(agent.AgentTest):
         """Of all folders, by date."""
         about = {"storageLocationId": self.location} | ({"encryptionPassword": password} if password else {})
         folders = self.agent.post("/api/v1/snapshotGroups", backupSetUUID=uuid, **about)["backupFolderInfos"]
+        about |= {"planUUID": uuid, "limit": 1000}
         found = [record for folder in folders for record in self.agent.post(
-            "/api/v1/backupRecords", planUUID=uuid, backupFolderUUID=folder["uuid"], **about)["backupRecords"]]
+            "/api/v1/backupRecords", backupFolderUUID=folder["uuid"], **about)["backupRecords"]]
         return {record["creationDate"]: record for record in found}
 
     def restore_record(self, uuid, record, password=None, path="/"):
@@ -122,6 +123,27 @@ class Tests(agent.AgentTest):
         self.agent.delete(f"/api/v1/backups/{plan['id']}")
         self.take_over(uuid, dates)
         self.check_restores(uuid)
+
+    def test_clean_up_and_search(self):
+        uuid, dates = self.make_set("kiv5", "--backups", 5)
+        plan = self.adopt(uuid)
+        self.back_up(plan)
+        folder = next(iter(self.plan(uuid)["backupFolderPlansByUUID"]))  # since the first run
+        for date in sorted(dates)[:2]:
+            self.agent.delete(f"/api/v1/backupRecords/{self.location}/{uuid}/{folder}/{date}")
+        self.agent.post("/api/v1/backups/start", backupPlanId=plan["id"], validate=False, applyRetentionRulesOnly=False,
+                        cleanupOnly=True)
+        self.wait_for_backup(plan, 2)
+        self.assertEqual(sorted(self.records(uuid))[:3], sorted(dates)[2:])
+        self.check_restores(uuid)
+
+        self.agent.post("/api/v2/startSearch", searchText="large")
+        found = []
+        wait_for(lambda: found.append(self.agent.post("/api/v2/searchResults")) or found[-1]["isComplete"], "the search")
+        results = [result for page in found for result in page["results"] if "backupRecord" in result]
+        old = next(result for result in results if result["backupRecord"]["creationDate"] in dates)
+        restored = self.restore_record(uuid, old["backupRecord"], path=old["relativePath"])
+        self.assertEqual(restored.read_bytes(), (self.source / "large").read_bytes())
 
     def test_kills_cost_no_backup(self):
         """Twenty of them, between the adoption and the end of the first run."""

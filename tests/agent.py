@@ -111,7 +111,7 @@ class AgentTest(unittest.TestCase):
                         cleanupOnly=False)
 
     def activities(self, plan=None):
-        activities = self.agent.get("/api/v1/activities/all")
+        activities = self.agent.get("/api/v1/activities/all?limit=1000")
         return [each for each in activities if not plan or each.get("backupPlanDbId") == plan["id"]]
 
     def wait_for_end(self, activity_uuid):

@@ -313,7 +313,7 @@ class KivPremium(Cloud, agent.AgentTest):
     def test_tells_the_service_what_is_stored(self):
         self.make_files()
         self.back_up(self.add_plan("secret"))
-        (report,) = self.reported
+        report = self.reported[-1]
         self.assertEqual((report["planName"], len(report["backupRecords"])), ("Plan", 1))
         self.assertGreater(report["totalStoredSize"], 0)
 

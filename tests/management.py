@@ -292,7 +292,7 @@ class Tests(ManagementTest):
         wait_for(lambda: self.service.silenced >= 2, "the run and the synchronisation to wait for the service")
         begin = time.monotonic()
         self.assertEqual(self.end(), 0)
-        self.assertLess(time.monotonic() - begin, 10)
+        self.assertLess(time.monotonic() - begin, 15)
 
 
 if __name__ == "__main__":

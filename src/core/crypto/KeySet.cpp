@@ -97,7 +97,7 @@ Result<KeySet> KeySet::openWithDerivedKey(ByteView file, SecretBytes derivedEncr
   auto readSecret = [&]() -> Result<SecretBytes> {
     Bytes bytes = TRY(DataIO::read(stream));
     SecretBytes secret = secretBytes(bytes);
-    explicit_bzero(bytes.data(), bytes.size());
+    if (!bytes.empty()) explicit_bzero(bytes.data(), bytes.size());
     return secret;
   };
   const uint32_t version = TRY(IntegerIO::readUInt32(stream));

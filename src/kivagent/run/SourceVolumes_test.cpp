@@ -12,7 +12,7 @@ using testing::HasSubstr;
 using SourceVolumes = TestRun;
 
 TEST_F(SourceVolumes, FindTheCurrentPlaceOfAFolder) {
-  mounted = {{.mountPoint = "/"}, {.mountPoint = "/mnt/disk", .source = "a", .uuid = "disk"}};
+  mountTable.mounted = {{.mountPoint = "/"}, {.mountPoint = "/mnt/disk", .source = "a", .uuid = "disk"}};
   VolumeManager& volumes = run().agent.volumes;
   const auto place = [&](BackupFolderPlan folder) {
     folder = withCurrentPlace(std::move(folder), volumes);
@@ -54,13 +54,13 @@ TEST(SourceVolume, IsLeftOutWhereItHoldsTheBackups) {
 TEST_F(SourceVolumes, AllDrivesKeepTheirFolders) {
   const std::string disk = kTestRoot.directory + "/disk", absent = kTestRoot.directory + "/absent";
   std::filesystem::create_directory(disk);
-  mounted = {{.mountPoint = "/"},
-             {.mountPoint = disk, .source = "a", .uuid = "disk", .label = "Disk"},
-             {.mountPoint = "/usr", .source = "b", .uuid = "excluded", .label = "Excluded"},
-             {.mountPoint = "/etc", .source = "c", .uuid = "backups", .label = "Backups"},
-             {.mountPoint = "/var", .source = "d", .type = "smbfs"},
-             {.mountPoint = "/tmp", .source = "e", .isHidden = true},
-             {.mountPoint = absent, .source = "f"}};
+  mountTable.mounted = {{.mountPoint = "/"},
+                        {.mountPoint = disk, .source = "a", .uuid = "disk", .label = "Disk"},
+                        {.mountPoint = "/usr", .source = "b", .uuid = "excluded", .label = "Excluded"},
+                        {.mountPoint = "/etc", .source = "c", .uuid = "backups", .label = "Backups"},
+                        {.mountPoint = "/var", .source = "d", .type = "smbfs"},
+                        {.mountPoint = "/tmp", .source = "e", .isHidden = true},
+                        {.mountPoint = absent, .source = "f"}};
   request.storageLocation.path = "backups:/";
   request.plan.backupFolderPlansByUUID["ALL"] = {.allDrives = true,
                                                  .backupFolderUUID = "ALL",

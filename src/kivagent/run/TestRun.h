@@ -13,7 +13,6 @@ namespace kiv {
 
 // A prepared run over an object store in memory, without its threads. The test sets what it needs before run().
 class TestRun : public testing::Test,
-                public MountTable,
                 public RunHost,
                 public RunServices,
                 public KivServerDelegate,
@@ -29,7 +28,7 @@ class TestRun : public testing::Test,
 
   kiv::Run& run() {
     if (run_) return *run_;
-    volumes_.emplace(*this, queue_);
+    volumes_.emplace(mountTable, queue_);
     run_ = std::make_unique<kiv::Run>(request, RunEnvironment{.storage = {registry_, secrets_, *this},
                                                               .volumes = *volumes_,
                                                               .fileChanges = fileChanges_,
@@ -57,15 +56,19 @@ class TestRun : public testing::Test,
     return bytes ? std::string(textOf(*bytes)) : "";
   }
 
+  struct Mounts final : MountTable {
+    Result<std::vector<MountedFileSystem>> read() override { return mounted; }
+    bool waitForChange(std::stop_token) override { return false; }
+    std::vector<MountedFileSystem> mounted;
+  };
+
   RunRequest request;
   PreparedRun prepared;
-  std::vector<MountedFileSystem> mounted;
+  Mounts mountTable;
   MemoryItemFS* const fs = new MemoryItemFS;  // prepared.slfs owns it
   PlanLastsStore lastsStore{kTestRoot.directory};
 
  private:
-  Result<std::vector<MountedFileSystem>> read() override { return mounted; }
-  bool waitForChange(std::stop_token) override { return false; }
   void activityChanged(const Activity&) override {}
   bool hasClients() const override { return false; }
   void push(std::string_view, Json) override {}

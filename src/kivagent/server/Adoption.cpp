@@ -188,20 +188,10 @@ std::string nameOfKiv5Plan(const StorageLocation& location) {
   }
   if (type == "sftp" || type == "s3compatible") return "To " + location.hostname.value_or("");
   if (type == "folder") return "To " + lastPathComponent(location.path.value_or(""));
-  for (const auto& [other, name] : {std::pair("googledrive", "To Google Drive Storage"),
-                                    {"dropbox", "To Dropbox"},
-                                    {"googlecloudstorage", "To Google Cloud Storage"},
-                                    {"onedrive", "To OneDrive"},
-                                    {"sharepoint", "To SharePoint"},
-                                    {"amazondrive", "To Amazon Drive"},
-                                    {"b2", "To B2"},
-                                    {"wasabi", "To Wasabi"},
-                                    {"tencent", "To Tencent Cloud Storage"},
-                                    {"filebase", "To Filebase"},
-                                    {"megas4", "To Mega S4"},
-                                    {"storj", "To Storj"}})
-    if (type == other) return name;
-  return "Backup Plan";
+  if (type == "googledrive") return "To Google Drive Storage";
+  const Provider& provider = location.provider();
+  if (provider.type.empty() || provider.isPremium || type == "pcloud") return "Backup Plan";
+  return fmt::format("To {}", provider.displayName);
 }
 
 Result<BackupPlan> planOfKiv5Set(KivServer& server, const FoundSet& set, PasswordCheck check) {

@@ -199,6 +199,8 @@ TEST_F(AdoptionTest, ImportsAUsersSettingsOnce) {
       "library '{0}' --password p --networks --target 'file://{1}' {2} --target 'file://{3}/other%20location' "
       "{4} --target 'sftp://anna@127.0.0.1:1/backups' {5}",
       at("home"), at("location"), first, kTestRoot.directory, second, third));
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(at("home")))
+    if (entry.path().filename() == "packsets") std::ofstream(entry.path() / "damaged.db") << "damaged";
   write("secret", "nobody's business");
   std::filesystem::create_symlink(at("secret"), at("home") + "/Library/Kiv/link");
 
@@ -229,7 +231,7 @@ TEST_F(AdoptionTest, ImportsAUsersSettingsOnce) {
   EXPECT_FALSE(std::filesystem::exists(std::filesystem::symlink_status(support + "/kiv5libraries/anna/link")));
   int caches = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(support + "/cache.noindex"))
-    caches += entry.path().string().ends_with("-trees.db");
+    caches += entry.path().string().ends_with(".db");
   EXPECT_EQ(caches, 1);  // of the only target whose path needs no decoding
   // The history says that an old version has cut the files.
   std::filesystem::remove(at("location") + "/" + first + "/chunker_version.dat");

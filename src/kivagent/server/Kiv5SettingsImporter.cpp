@@ -1,6 +1,7 @@
 #include "kivagent/server/Kiv5SettingsImporter.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -10,6 +11,7 @@
 #include "core/codec/PropertyList.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
+#include "core/sqlite/Database.h"
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/server/Adoption.h"
 #include "kivagent/server/Kiv5Library.h"
@@ -91,21 +93,6 @@ void setTypeByHost(StorageLocation& location) {
 }
 
 StorageLocation locationAt(const std::string& endpoint) {
-  constexpr std::pair<const char*, const char*> kNames[] = {{"amazondrive", "Amazon Drive"},
-                                                            {"s3", "S3"},
-                                                            {"b2", "B2"},
-                                                            {"dropbox", "Dropbox"},
-                                                            {"googlecloudstorage", "Google Cloud Storage"},
-                                                            {"googledrive", "Google Drive"},
-                                                            {"onedrive", "OneDrive"},
-                                                            {"s3compatible", "S3-Compatible"},
-                                                            {"sharepoint", "SharePoint"},
-                                                            {"sftp", "SFTP"},
-                                                            {"wasabi", "Wasabi"},
-                                                            {"tencent", "Tencent Cloud Storage"},
-                                                            {"filebase", "Filebase"},
-                                                            {"megas4", "Mega S4"},
-                                                            {"storj", "Storj"}};
   const EndpointURL url = EndpointURL::parse(endpoint);
   StorageLocation location{.active = true,
                            .useSSL = url.scheme != "http",
@@ -116,8 +103,7 @@ StorageLocation locationAt(const std::string& endpoint) {
                            .port = url.port,
                            .username = url.username,
                            .path = url.path};
-  const auto known = std::ranges::find(kNames, url.scheme, [](const auto& each) { return std::string(each.first); });
-  if (known != std::end(kNames)) location.name = known->second;
+  if (!location.provider().type.empty()) location.name = location.provider().displayName;
   if (url.scheme == "http" || url.scheme == "https") setTypeByHost(location);
   if (url.scheme == "file") {
     location.providerType = "folder";
@@ -304,7 +290,8 @@ Result<StorageLocation> Importer::saveLocation(StorageLocation location, const J
 Result<> Importer::makePlan(const Json& target, const std::string& targetUUID, const StorageLocation& location,
                             const std::string& computerUUID, const std::string& encryptionPassword) {
   moveCachedIndexes(targetUUID, computerUUID, *location.dbId);
-  const auto reached = isStorageLocationReachable(location, server_.storage, server_.volumes, &server_.opDelegate());
+  const auto reached =
+      isStorageLocationReachable(location, server_.storage, server_.volumes, server_.services, &server_.opDelegate());
   if (!reached)
     return failure(fmt::format("Cannot import Kiv 5 settings for {} because storage location is unreachable: {}",
                                computerUUID, reached.error().description()));
@@ -313,6 +300,16 @@ Result<> Importer::makePlan(const Json& target, const std::string& targetUUID, c
   found.smtpPassword = smtpPassword_;
   TRY(insertFoundPlan(server_, found));
   return {};
+}
+
+// Version 5 may have been at work while its files were copied.
+Result<> checkDatabase(const std::string& path) {
+  const auto database = TRY(Database::open(path));
+  return database->inDatabase([&](Connection& db) -> Result<> {
+    auto row = TRY(db.query("PRAGMA quick_check(1)"));
+    if (!TRY(row.next()) || row.text(0) != "ok") return failure(path + " is damaged");
+    return {};
+  });
 }
 
 // Saves the first run from downloading them. What can't be moved is downloaded.
@@ -326,6 +323,7 @@ void Importer::moveCachedIndexes(const std::string& targetUUID, const std::strin
   if (!names && !names.error().isNotFound()) LOG_ERROR("error reading {}: {}", from, names.error());
   if (!names) return;
   if (const auto made = ensureDirectoryExists(to); !made) LOG_ERROR("{}", made.error());
+  std::vector<std::string> moved;
   for (const std::string& name : *names) {
     const std::string destination = to + "/" + name;
     std::error_code error;
@@ -334,7 +332,17 @@ void Importer::moveCachedIndexes(const std::string& targetUUID, const std::strin
       continue;
     }
     std::filesystem::rename(from + "/" + name, destination, error);
-    if (error) LOG_ERROR("failed to copy Kiv 5 cache data to {}: {}", destination, error.message());
+    if (error)
+      LOG_ERROR("failed to copy Kiv 5 cache data to {}: {}", destination, error.message());
+    else
+      moved.push_back(destination);
+  }
+  for (const std::string& path : moved) {
+    if (!path.ends_with(".db")) continue;
+    const auto checked = checkDatabase(path);
+    if (checked) continue;
+    LOG_WARN("not using cache data of Kiv 5: {}", checked.error());
+    for (const char* ending : {"", "-journal", "-wal", "-shm"}) ::unlink((path + ending).c_str());
   }
 }
 
