@@ -4,6 +4,7 @@ import filecmp
 import json
 import os
 import pathlib
+import random
 import signal
 import socket
 import subprocess
@@ -24,9 +25,11 @@ DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"]
 
 
 def free_port():
-    with socket.socket() as taken:
-        taken.bind(("127.0.0.1", 0))
-        return taken.getsockname()[1]
+    """Not one that the system gives to connections: others would have it before the agent."""
+    while True:
+        port = random.SystemRandom().randrange(10_000, 32_768)
+        if not is_open(port):
+            return port
 
 
 def is_open(port):
