@@ -21,6 +21,10 @@ class Kiv5CacheJob final : private OpDelegate {
 
   // Only asked when an index has to be made.
   using OpenKeySet = std::function<Result<KeySet>(const StorageLocationFS& slfs, OpDelegate* opDelegate)>;
+  // For who has opened it already. A copy, since the job may outlast whoever started it.
+  static OpenKeySet opened(KeySet keySet) {
+    return [keySet = std::move(keySet)](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; };
+  }
 
   // The delegate ends the job, as does requestStop().
   Kiv5CacheJob(PackSetId id, StorageLocation location, const StorageServices& services, OpenKeySet openKeySet,

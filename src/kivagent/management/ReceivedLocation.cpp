@@ -39,7 +39,7 @@ Result<ReceivedLocation> ReceivedLocation::open(const Json& object, const RSAKey
   return received;
 }
 
-static Result<bool> storeIfNew(KivServer& server, const Secret& secret, const std::optional<std::string>& value) {
+Result<bool> storeIfNew(KivServer& server, const Secret& secret, const std::optional<std::string>& value) {
   if (!value) return false;
   if (const auto stored = server.secrets.load(secret); stored && *stored == *value) return false;
   TRY(server.secrets.save(secret, *value));

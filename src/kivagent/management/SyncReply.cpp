@@ -169,22 +169,17 @@ struct PlanSecrets {
   std::optional<SecretBytes> encryptionKey;
   std::optional<std::string> encryptionPassword, smtpPassword;
 
-  Result<> store(const SecretStore& secrets, int64_t planDbId) const {
+  Result<> store(KivServer& server, int64_t planDbId) const {
+    const SecretStore& secrets = server.secrets;
     const Secret key = Secret::proDerivedEncryptionKeyForBackupPlanDbId(planDbId);
     if (encryptionKey) {
       if (const auto stored = secrets.loadKey(key); !stored || *stored != *encryptionKey)
         TRY(secrets.saveKey(key, *encryptionKey));
     }
-    const auto save = [&](const Secret& secret, const std::optional<std::string>& value) -> Result<bool> {
-      if (!value) return false;
-      if (const auto stored = secrets.load(secret); stored && *stored == *value) return false;
-      TRY(secrets.save(secret, *value));
-      return true;
-    };
     // A key from before would go before the password.
-    if (TRY(save(Secret::encryptionPasswordForBackupPlanDbId(planDbId), encryptionPassword)))
+    if (TRY(storeIfNew(server, Secret::encryptionPasswordForBackupPlanDbId(planDbId), encryptionPassword)))
       TRY(secrets.deleteExisting(key));
-    TRY(save(Secret::smtpPasswordForBackupPlanDbId(planDbId), smtpPassword));
+    TRY(storeIfNew(server, Secret::smtpPasswordForBackupPlanDbId(planDbId), smtpPassword));
     return {};
   }
 };
@@ -224,7 +219,7 @@ Result<> applyBackupPlan(KivServer& server, Json object, const RSAKey& groupKey,
     if (plan.active && plan.isEncrypted != stored->isEncrypted)
       return fail(kErrorDomain, -1, "a backup plan can't start or stop being encrypted");
     keepOwnFields(plan, *stored);
-    TRY(secrets.store(server.secrets, *plan.planDbId));
+    TRY(secrets.store(server, *plan.planDbId));
     if (!json::equal(plan.toJSON(), stored->toJSON())) TRY(server.plans.saveBackupPlan(plan, ChangedBy::service));
   } else {
     const auto locationUUID = json::text(object, "storageLocationUUID");
@@ -236,7 +231,7 @@ Result<> applyBackupPlan(KivServer& server, Json object, const RSAKey& groupKey,
     plan.storageLocationDbId = location->dbId;
     plan.backupSetIsInitialized = false;
     plan.createdAtProConsole = true;
-    const auto store = [&](int64_t dbId) { return secrets.store(server.secrets, dbId); };
+    const auto store = [&](int64_t dbId) { return secrets.store(server, dbId); };
     TRY(server.plans.insertBackupPlan(plan, store, ChangedBy::service));
   }
   if (plan.active && plan.isEncrypted && !secrets.encryptionKey && !secrets.encryptionPassword)

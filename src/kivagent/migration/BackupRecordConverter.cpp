@@ -17,8 +17,7 @@ Result<BackupRecord> BackupRecordConverter::convert(BackupRecord record) {
   const auto& [slfs, storageLocation, keySet, index, writer, packIndexes, opDelegate] = environment_;
   const Kiv5Bucket bucket =
       TRY(Kiv5Bucket::read(slfs, record.backupPlanUUID, record.backupFolderUUID, keySet, opDelegate));
-  const auto openKeySet = [keySet = keySet](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; };
-  TRY(packIndexes.cacheIndexes(storageLocation, bucket, openKeySet, opDelegate));
+  TRY(packIndexes.cacheIndexes(storageLocation, bucket, Kiv5CacheJob::opened(keySet), opDelegate));
   const auto repo = TRY(Kiv5Repo::open(slfs, bucket, keySet));
 
   converted_ = TRY(Kiv5ImportDB::open(activityUUID_));

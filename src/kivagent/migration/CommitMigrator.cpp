@@ -74,8 +74,8 @@ Result<> CommitMigrator::migrateCommits(const Kiv5Bucket& bucket, const KeySet& 
   const MigrationJob& job = migration_.job();
   LOG_DEBUG("making BackupRecords for Kiv 5 bucket {}", bucket.bucketUUID);
   job.log.writeLine("Caching pack indexes from Kiv 5 data (one-time operation)");
-  const auto openKeySet = [keySet](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; };
-  const auto cached = TRY(indexes_.cacheIndexes(storageLocation_, bucket, openKeySet, job.opDelegate));
+  const auto cached =
+      TRY(indexes_.cacheIndexes(storageLocation_, bucket, Kiv5CacheJob::opened(keySet), job.opDelegate));
   for (const Error& error : cached.packErrors) TRY(checkThatItIsLost(error));
 
   const auto repo = TRY(Kiv5Repo::open(job.slfs, bucket, keySet));

@@ -143,9 +143,8 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
   decryptor_ = TRY(Decryptor::create(std::make_shared<const KeySet>(keySet)));
   Kiv5Bucket bucket = TRY(Kiv5Bucket::read(*slfs_, record.backupPlanUUID, record.backupFolderUUID, keySet, &job_));
   job_.log.writeLine("Refreshing pack-index cache");
-  const auto cached = TRY(services_.kiv5Indexes->cacheIndexes(
-      request_.storageLocation, bucket,
-      [keySet](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; }, &job_));
+  const auto cached =
+      TRY(services_.kiv5Indexes->cacheIndexes(request_.storageLocation, bucket, Kiv5CacheJob::opened(keySet), &job_));
   // What they lack may be needed by nobody, or be in others, too.
   for (const Error& error : cached.packErrors) job_.log.writeLine("Skipping a pack: " + error.description());
   return Kiv5RestoreSource::open(*slfs_, std::move(bucket), std::move(keySet), *decryptor_,

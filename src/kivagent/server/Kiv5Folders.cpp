@@ -37,9 +37,7 @@ Result<> checkKeys(KivServer& server, const StorageLocation& location, const Sto
     const auto newest = TRY(repo->headBlobKey(&opDelegate));
     if (!newest) continue;
     const PackSetId trees = Kiv5Repo::packSets(bucket, slfs.storageLocationId()).front();
-    TRY(server.kiv5Indexes.cacheIndex(
-        location, trees, [&keySet](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; },
-        &opDelegate));
+    TRY(server.kiv5Indexes.cacheIndex(location, trees, Kiv5CacheJob::opened(keySet), &opDelegate));
     const auto commit = repo->commitWithBlobKey(*newest, buffers, &opDelegate);
     if (commit) return {};
     if (!isSignOfWrongKeys(commit.error()) && !commit.error().isNotFound()) return fail(commit.error());
