@@ -82,10 +82,7 @@ Cost runOurs(TestRuns& runs) {
 
 // Each folder to where it lies below the target, as restic does it.
 void restoreOurs(TestRuns& runs, const std::string& target) {
-  struct Host final : JobHost {
-    void activityDidChange(const Activity& activity) override { last = activity; }
-    Activity last;
-  } host;
+  LastActivity host;
   RecordsInUse recordsInUse;
   const StorageServices storage = runs.storage();
   const auto slfs = StorageLocationFS::open(runs.storageLocation, storage, nullptr);

@@ -1,11 +1,14 @@
 // Whole backups, from the folder of a plan to a record that another program can read.
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <sys/xattr.h>
 
+#include <cstring>
 #include <fstream>
 
 #include "TestRuns.h"
@@ -107,6 +110,25 @@ TEST(BackupRun, FollowsChanges) {
   fs::rename(runs.source() + "/new", runs.source() + "/small2");
   expectClean(runs.run(), runs);
   EXPECT_EQ(runs.check(), "");
+}
+
+TEST(BackupRun, SeesChangesWithoutANewModificationTime) {
+  TestRuns runs;
+  const std::string mapped = runs.source() + "/mapped", container = runs.source() + "/container";
+  write(mapped, "first");
+  write(container, "first");
+  const Descriptor file(::open(mapped.c_str(), O_RDWR | O_CLOEXEC));
+  char* const map = static_cast<char*>(::mmap(nullptr, 5, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0));
+  std::memcpy(map, "dirty", 5);  // after this, the file's times stay as they are until the page is on the disk
+  expectClean(runs.run(), runs);
+
+  std::memcpy(map, "later", 5);
+  const auto time = fs::last_write_time(container);
+  write(container, "later");
+  fs::last_write_time(container, time);
+  expectClean(runs.run(), runs);
+  EXPECT_EQ(runs.check(), "");
+  ::munmap(map, 5);
 }
 
 TEST(BackupRun, IsEncrypted) {
@@ -429,6 +451,26 @@ TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {
     EXPECT_GE(looks, look);
     EXPECT_THAT(runs.records(), SizeIs(1));
   }
+}
+
+TEST(BackupRun, FindsAVolumeThatMovedWithItsMountPoint) {
+  const std::string directory = fs::canonical(createUniqueTempDirectory(testing::TempDir() + "/movedXXXXXX").value());
+  const std::string image = directory + "/image", before = directory + "/before", after = directory + "/after";
+  fs::create_directories(before + "/disk");
+  if (!keepMountsToOurselves() || !succeeds({"mkfs.ext4", "-q", image, "8M"}) ||
+      !succeeds({"mount", "-o", "loop", image, before + "/disk"}))
+    GTEST_SKIP() << "a disk image can't be mounted";
+  TestRuns runs;
+  runs.plan.backupFolderPlansByUUID["FOLDER"].localPath = before + "/disk";
+  expectClean(runs.run(), runs);
+
+  runs.plan.backupFolderPlansByUUID["FOLDER"].useDiskIdentifier = true;
+  fs::rename(before, after);
+  write(after + "/disk/file", "new");
+  expectClean(runs.run(), runs);
+  EXPECT_THAT(runs.records(), SizeIs(2));
+  EXPECT_TRUE(succeeds({"umount", after + "/disk"}));
+  fs::remove_all(directory);
 }
 
 TEST(BackupRun, GoesOnAfterACheckpoint) {

@@ -122,7 +122,7 @@ TEST_F(Kiv5Set, DamagedFilesCrashNoRestore) {
 
 TEST_F(Kiv5Set, BecomesTreesOfToday) {
   write("alone", content("alone"));
-  auto repo = open(backUp("--packed 10 --change small uid=70000 --change text.gz st_ino=0"));
+  auto repo = open(backUp("--packed 10 --change small uid=70000 --change text.gz st_ino=0 --change empty st_ino=0"));
   const auto root = [&] {
     const auto commit = repo->commitWithBlobKey(repo->headBlobKey(nullptr).value().value(), buffers_, nullptr).value();
     return std::pair(repo->treeWithBlobKey(commit.treeBlobKey, buffers_, nullptr).value(), commit.treeBlobKey);
@@ -138,6 +138,7 @@ TEST_F(Kiv5Set, BecomesTreesOfToday) {
   EXPECT_EQ(directory.modificationTime, (Timespec{status.st_mtim.tv_sec, status.st_mtim.tv_nsec}));
   EXPECT_EQ(directory.containedFilesCount, 4);
 
+  EXPECT_TRUE(tree.childNodeWithName("empty")->dataBlobLocs.empty()) << "there is no such object";
   const auto small = tree.childNodeWithName("small");
   EXPECT_EQ(small->mac_st_uid, 70000);
   EXPECT_EQ(small->itemSize, 3000);

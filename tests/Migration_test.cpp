@@ -8,7 +8,9 @@
 #include "TestRuns.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
+#include "core/base/KivAgentConstants.h"
 #include "core/crypto/Cryptors.h"
+#include "kivagent/restore/RestoreJob.h"
 #include "storage/local/LocalItemFS.h"
 
 namespace kiv {
@@ -161,10 +163,11 @@ TEST_F(Migration, GivesEachCommitARecord) {
   }
 }
 
-TEST_F(Migration, EndsAChainOnlyWhereItIsBroken) {
+TEST_F(Migration, LosesOnlyBackupsThatAreGone) {
   backUpWithVersion5("--backups 3");
+  const Commits before = commits_;
   backUpWithVersion5("--backups 2 --lost");
-  commits_.clear();
+  commits_ = before;
   backUpWithVersion5("--backups 2");
 
   // The line breaks after some commits, and the next run goes on.
@@ -196,6 +199,24 @@ TEST_F(Migration, LeavesOutDamage) {
   runs_.run();
   EXPECT_TRUE(isMigrated());
   EXPECT_EQ(pointers(), commits_);
+}
+
+// They may come from an installation of version 5.
+TEST_F(Migration, TrustsNoOldCopyOfAnIndex) {
+  backUpWithVersion5("--backups 3");
+  expectCleanRun();
+  for (const char* name : {"/backupfolders", "/backupfolders.json", "/treepacks"})
+    fs::remove_all(runs_.setDirectory() + name);
+  fs::remove_all(cacheDir());
+  runs_.plan.backupSetIsInitialized = false;
+  for (const auto& entry : fs::recursive_directory_iterator(KivAgentConstants::shared().applicationSupportDir))
+    if (entry.path().string().ends_with("s.db")) {
+      const auto copy = Database::open(entry.path()).value();
+      ASSERT_TRUE(copy->inDatabase([](Connection& db) { return db.execute("DELETE FROM pack_index_entries"); }));
+    }
+  expectCleanRun();
+  EXPECT_EQ(pointers(), commits_);
+  EXPECT_EQ(countOfUnreadableRecords(), 0u);
 }
 
 // Directories and files come from the old data. Only what has changed is stored.
@@ -306,6 +327,146 @@ TEST_F(Migration, GivesEachVolumeOfASnapshotARecord) {
   expectCleanRun();
   EXPECT_EQ(runs_.records(), before);
   EXPECT_EQ(countOfUnreadableRecords(), 0u);
+}
+
+// --- Damage ---
+
+// Two backups that share nothing, and each of their files damaged in turn.
+class DamagedSets : public Migration, public testing::WithParamInterface<const char*> {
+ protected:
+  enum Damage { cutShort, zeros, flippedBit, missing, unreadableForAWhile };
+
+  DamagedSets() {
+    fs::remove_all(runs_.source());
+    const bool isOfVersion5 = std::string_view(GetParam()).starts_with("kiv5");
+    for (int i = 0; i < kBackups; ++i) {
+      contents_.push_back(std::string(3000, static_cast<char>('a' + i)));
+      write("small", contents_.back());
+      write("directory/large", contents_.back() + std::string(100'000, ' '));
+      const auto before = files();
+      if (isOfVersion5)
+        backUpWithVersion5("--settings encrypted --packed 50000 --compression 0 --date " +
+                           std::to_string(kFirstDate + i));
+      else
+        backUp("kiv60", "--password p --packed 50000 --date " + std::to_string(kFirstDate + i));
+      // Those beside the directories belong to today's sets as well.
+      for (const auto& [path, content] : files())
+        if (!before.contains(path) && path.contains('/') && !path.starts_with("keyset_history") && !content.empty())
+          ownerOfFile_[path] = i;
+    }
+    fs::copy(runs_.setDirectory(), whole_, fs::copy_options::recursive);
+    wholeFiles_ = files();
+  }
+  ~DamagedSets() override { fs::remove_all(whole_); }
+
+  // Of the set, by relative path.
+  std::map<std::string, Bytes> files() const {
+    std::map<std::string, Bytes> files;
+    if (!fs::exists(runs_.setDirectory())) return files;
+    for (const auto& entry : fs::recursive_directory_iterator(runs_.setDirectory()))
+      if (entry.is_regular_file())
+        files[entry.path().lexically_relative(runs_.setDirectory())] = contentsOfFile(entry.path()).value();
+    return files;
+  }
+  // What only its own backup needs, which nothing else can replace.
+  static bool isDataOfBackup(std::string_view path) {
+    return path.ends_with(".pack") || path.ends_with(".snapshot") || path.contains("objects/") ||
+           path.contains("blobs/");
+  }
+  void restoreSet() {
+    startAnew();
+    fs::remove_all(fs::path(KivAgentConstants::shared().applicationSupportDir) / "cache.noindex");
+    fs::copy(whole_, runs_.setDirectory(), fs::copy_options::recursive);
+  }
+  void damage(const std::string& path, Damage kind) const {
+    const fs::path file = fs::path(runs_.setDirectory()) / path;
+    Bytes content = wholeFiles_.at(path);
+    if (kind == cutShort) content.resize(content.size() / 2);
+    if (kind == zeros) std::ranges::fill(content, 0);
+    if (kind == flippedBit) content[content.size() / 2] ^= 1;
+    if (kind == missing)
+      fs::remove(file);
+    else
+      std::ofstream(file) << textOf(content);
+  }
+  // The one file, as long as it has a name.
+  void refuseToRead(const std::string& name) {
+    const auto open = runs_.registry.provider("folder")->open;
+    runs_.registry.add("folder", [=](ItemFSRequest& request) {
+      auto opened = open(request);
+      if (opened)
+        opened->itemFS = std::make_unique<RefusingItemFS>(std::move(opened->itemFS), [=](const std::string& path) {
+          return path.ends_with(name) ? Result<>(fail(posixError(EACCES, path))) : Result<>();
+        });
+      return opened;
+    });
+  }
+
+  // The contents of the one file that differs, by date.
+  std::map<int64_t, std::string> restoredBackups() {
+    std::map<int64_t, std::string> restored;
+    RecordsInUse recordsInUse;
+    RunControl never;
+    const StorageServices storage = runs_.storage();
+    Kiv5CacheJobManager indexes(storage, never);
+    for (const BackupRecord& record : records()) {
+      const int64_t date = wholeSecondsSince1970(*record.creationDate);
+      if (date >= kFirstDate + kBackups) continue;
+      const std::string destination = whole_ + "/../restored";
+      fs::remove_all(destination);
+      LastActivity host;
+      RestoreJob({.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = runs_.plan.planUUID},
+                  .storageLocation = runs_.storageLocation,
+                  .backupRecord = record,
+                  .encryptionPassword = "p",
+                  .selectedRelativePaths = {"/"},
+                  .destinationParams = {{"path", destination}},
+                  .requestor = {::geteuid(), ::getegid()}},
+                 {.storage = storage, .recordsInUse = recordsInUse, .kiv5Indexes = &indexes}, host)
+          .run();
+      const auto small = contentsOfFile(destination + "/small"),
+                 large = contentsOfFile(destination + "/directory/large");
+      if (host.last.errorCount == 0 && small && large && textOf(*large).starts_with(textOf(*small)))
+        restored[date] = textOf(*small);
+    }
+    return restored;
+  }
+
+  static constexpr int kBackups = 2;
+  static constexpr int64_t kFirstDate = 1'600'000'000;
+  const std::string whole_ = runs_.source() + "/../whole";
+  std::vector<std::string> contents_;       // of each backup
+  std::map<std::string, int> ownerOfFile_;  // the backup that added it
+  std::map<std::string, Bytes> wholeFiles_;
+};
+INSTANTIATE_TEST_SUITE_P(, DamagedSets, testing::Values("kiv5", "kiv60"));
+
+TEST_P(DamagedSets, LoseNoBackupButThoseWhoseOwnDataAreGone) {
+  const auto open = runs_.registry.provider("folder")->open;
+  for (const auto& [path, owner] : ownerOfFile_)
+    for (const Damage kind : {cutShort, zeros, flippedBit, missing, unreadableForAWhile}) {
+      SCOPED_TRACE(fmt::format("{}: damage {}", path, static_cast<int>(kind)));
+      restoreSet();
+      if (kind == unreadableForAWhile) {
+        refuseToRead(path);
+        runs_.run();
+        runs_.run(RunRequest::kCleanupOnly);
+        runs_.registry.add("folder", open);
+      } else {
+        damage(path, kind);
+      }
+      runs_.run();
+      runs_.run(RunRequest::kCleanupOnly);
+
+      const int lost = kind != unreadableForAWhile && isDataOfBackup(path) ? owner : -1;
+      const auto left = files();
+      for (const auto& [name, owner] : ownerOfFile_)
+        EXPECT_TRUE(owner == lost || name == path || left.contains(name)) << name;
+      const auto restored = restoredBackups();
+      for (int i = 0; i < kBackups; ++i)
+        EXPECT_TRUE(i == lost || (restored.contains(kFirstDate + i) && restored.at(kFirstDate + i) == contents_[i]))
+            << i;
+    }
 }
 
 }  // namespace

@@ -82,6 +82,7 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
   }
 
   void activityDidChange(const Activity& activity) override { last_ = activity; }
+  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override { return location; }
 
   const TestBtrfs disk_;  // before there are threads

@@ -180,6 +180,57 @@ TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {
   EXPECT_EQ(lasts().lastRetentionOutcome, "applied");
 }
 
+// Says once that everything changed, when it is told to.
+struct ToldEvents final : FileSystemEvents {
+  explicit ToldEvents(std::atomic<bool>& changed) : changed(changed) {}
+  FileSystemChanges read() override {
+    return changed.exchange(false) ? FileSystemChanges{.subtrees = {"/"}} : FileSystemChanges();
+  }
+  FileSystemChanges openFiles() override { return {}; }
+  bool waitForEvents(std::stop_token stop) override {
+    while (!stop.stop_requested()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return false;
+  }
+  std::atomic<bool>& changed;
+};
+
+// What changed between the last two records is then in none.
+TEST_F(RunUpkeep, ReadsAgainWhatOnlyAVanishedRecordHad) {
+  for (const auto mode : {RunRequest::kCleanupOnly, RunRequest::kRetentionOnly}) {
+    std::atomic<bool> changed = false;
+    TestRuns runs({}, std::make_unique<ToldEvents>(changed));
+    for (const char* name : {"a", "b"}) {
+      std::ofstream(runs.source() + "/" + name) << name;
+      changed = true;
+      EXPECT_EQ(runs.run().errorCount, 0u);
+    }
+    fs::remove(std::ranges::max(runs.records()));
+    EXPECT_EQ(runs.run(mode).errorCount, 0u);
+    EXPECT_EQ(runs.run().errorCount, 0u);
+    EXPECT_EQ(runs.check(), "");
+  }
+}
+
+// The agent was killed while it deleted records, and may even have lost its index.
+TEST_F(RunUpkeep, DeletesNoHistoryForTheDataOfDeletedRecords) {
+  for (const bool indexIsLost : {false, true}) {
+    TestRuns runs;
+    for (int i = 0; i < 7; ++i) {
+      ASSERT_TRUE(writeAtomically(runs.source() + "/file", dataWithRandomBytesOfLength(100'000), 0600));
+      EXPECT_EQ(runs.run().errorCount, 0u);
+    }
+    auto records = runs.records();
+    std::ranges::sort(records);
+    for (int i = 0; i < 3; ++i) fs::remove(records[i]);
+    if (indexIsLost)
+      fs::remove_all(CachedFile::cacheDirForStorageLocationDbId(*runs.storageLocation.dbId, runs.plan.planUUID));
+    runs.plan.budgetGB = 0.00045;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(runs.run().errorCount, 0u);
+    for (int i = 3; i < 7; ++i) EXPECT_TRUE(fs::exists(records[i])) << i;
+    EXPECT_EQ(runs.check(), "");
+  }
+}
+
 // A storage location that can lock, for the length of one run.
 class LockingItemFS final : public MemoryItemFS {
  public:

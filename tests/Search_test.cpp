@@ -13,6 +13,7 @@ SearchJob::Results resultsOf(SearchJob& job) {
   SearchJob::Results all{};
   while (!all.searchIsComplete) {
     auto [results, searchIsComplete] = job.popResults();
+    EXPECT_LE(results.size(), 1000) << "one answer must not fill the memory";
     all.searchIsComplete = searchIsComplete;
     std::ranges::move(results, std::back_inserter(all.results));
     std::this_thread::yield();
@@ -47,6 +48,13 @@ TEST(Search, FindsFilesInEveryBackupOfEveryPlan) {
   EXPECT_THAT(found,
               testing::ElementsAre("1 /Reports", "1 /Reports", "1 /Reports/a report.txt", "1 /Reports/a report.txt",
                                    "2 /Reports", "2 /Reports/a report.txt", "no such location"));
+
+  std::filesystem::create_directory(plain.source() + "/many");
+  for (int i = 0; i < 1500; ++i) std::ofstream(fmt::format("{}/many/page {}", plain.source(), i)) << i;
+  ASSERT_EQ(plain.run().errorCount, 0);
+  SearchJob pages({plain.plan}, "page", locationWithDbId, plain.storage());
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // so that most of them wait
+  EXPECT_EQ(resultsOf(pages).results.size(), 1500);
 
   SearchJob stopped(
       {plain.plan}, "report",

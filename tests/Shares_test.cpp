@@ -32,6 +32,7 @@ class Shares : public testing::Test, public JobHost {
     std::ofstream(at("source/a/b/large")) << std::string(3'000'000, 'x');
   }
   void activityDidChange(const Activity& activity) override { restore_ = activity; }
+  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
 
   std::string at(const std::string& path) const { return mounted_->mountPoint() + "/" + path; }
   void expectClean(const Activity& activity) {

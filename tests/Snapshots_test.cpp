@@ -72,6 +72,9 @@ TEST_F(Snapshots, AreReadWhileFilesChange) {
   copyTree();
   EXPECT_EQ(runs_.check(), "");
 
+  // Files as young as these are read again. Both folders may have stored one, and then they agree on one copy.
+  expectClean(runs_.run());
+
   // The next snapshot has other numbers, but nothing has changed.
   const auto records = runs_.records();
   expectClean(runs_.run());

@@ -53,7 +53,7 @@ class TestBackupSet final : private PlanStore {
     BackupSetWriter writer(slfs, plan_, encryptor.get(), decryptor.get(), 2, *index, false);
 
     Node root = TRY(node(source, writer));
-    const auto earlier = TRY(index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("FOLDER", true));
+    auto earlier = TRY(index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("FOLDER", true));
     BackupRecord record{.isComplete = true,
                         .version = BackupRecord::kCurrentVersion,
                         .computerOSType = Node::kMacOS,
@@ -65,9 +65,10 @@ class TestBackupSet final : private PlanStore {
     do record.creationDate = dateFromSeconds(static_cast<double>(++lastSecond_));
     while (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), nullptr)));
     TRY(writer.putBackupRecord(record, {}));
+    std::erase(earlier, record.relativePath());  // of a job that ended before it was stored
     BackupSetCleaner cleaner(slfs, plan_, decryptor.get(), *index);
     for (const auto& relativePath : earlier) TRY(cleaner.deleteBackupRecordWithRelativePath(relativePath, nullptr));
-    TRY(cleaner.deleteUnreferencedData(false, {}, nullptr, 0));
+    TRY(cleaner.deleteUnreferencedData(BackupSetCleaner::UnknownObjects::stay, {}, nullptr, 0));
     return {};
   }
 

@@ -24,7 +24,9 @@ class TestRuns final : public RunHost,
                        public ActivityErrorStore,
                        public StorageLocationStore {
  public:
-  explicit TestRuns(const std::string& password = {}) {
+  // Without events, every run reads everything.
+  explicit TestRuns(const std::string& password = {}, std::unique_ptr<FileSystemEvents> events = nullptr)
+      : fileChanges_(std::move(events), kTestRoot.directory) {
     std::filesystem::create_directories(source());
     std::filesystem::create_directories(directory_ + "/location");
     ItemFSRegistry folders;
@@ -166,7 +168,7 @@ class TestRuns final : public RunHost,
   SystemMountTable mountTable_;
   MainQueue queue_;
   VolumeManager volumes_{mountTable_, queue_};
-  FileChangeListener fileChanges_{nullptr, kTestRoot.directory};
+  FileChangeListener fileChanges_;
   PlanLastsStore lasts_{kTestRoot.directory};
   BackupSetLocks locks_;
   RecordsInUse recordsInUse_;
@@ -183,6 +185,7 @@ class TestRuns final : public RunHost,
 
 struct LastActivity final : JobHost {
   void activityDidChange(const Activity& activity) override { last = activity; }
+  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
   Activity last;
 };
 

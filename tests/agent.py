@@ -53,6 +53,8 @@ def wait_for(condition, what):
 class AgentTest(unittest.TestCase):
     """An agent of its own, and what clients and people do with it."""
 
+    environment = {}  # what else the agent finds there
+
     def setUp(self):
         directory = tempfile.TemporaryDirectory(prefix="kivagent")
         self.addCleanup(directory.cleanup)
@@ -68,10 +70,18 @@ class AgentTest(unittest.TestCase):
     # --- The agent ---
 
     def start(self):
-        environment = os.environ | {"KIV_ROOT": str(self.directory / "root"), "KIV_API_PORT": str(self.ports[0]),
-                                    "KIV_PUSH_PORT": str(self.ports[1])}
-        self.process = subprocess.Popen([PROGRAM], env=environment)
-        self.agent = wait_for(self.log_in, "the agent to answer")
+        own = {"KIV_ROOT": str(self.directory / "root"), "KIV_API_PORT": str(self.ports[0]),
+               "KIV_PUSH_PORT": str(self.ports[1])}
+        self.process = subprocess.Popen([PROGRAM], env=os.environ | own | self.environment)
+        self.agent = wait_for(self.first_log_in, "the agent to answer")
+
+    def first_log_in(self):
+        try:
+            return self.log_in()
+        except AgentError as error:
+            if error.code != -46:  # or it was signed in the second before the agent began to listen
+                raise
+            return None
 
     def log_in(self, password=None):
         self.assertIsNone(self.process.poll(), "the agent has ended")
@@ -328,6 +338,11 @@ class Tests(AgentTest):
 
         root = bucket["commits"][0]["treeBlobKey"]
         self.assert_refused(-2, ask, "kiv5Tree", blobKey=root)
+        self.assertEqual(len(ask("kiv5Commits")["commits"]), 5)
+        made = earliersets.call("kiv5", self.store, self.source, "--password", "secret")
+        names.insert(0, made["buckets"][0]["commits"][0]["sha1"])
+        for cached in (self.directory / "root").rglob("packsets/*.db"):
+            cached.write_bytes(b"no database")
         ask("cacheTreeIndexes")
         wait_for(lambda: ask("treeIndexCachingStatus")["finished"], "the indexes of trees")
         self.assert_refused(-2, ask, "treeIndexCachingStatus")
@@ -338,7 +353,6 @@ class Tests(AgentTest):
             page = ask("kiv5Commits", startCommitSHA1=page["nextCommitSHA1"], limit=2)
             listed.append([commit["blobKey"]["sha1"] for commit in page["commits"]])
         self.assertEqual(listed, [names[:2], names[2:4], names[4:]])
-        self.assertEqual(len(ask("kiv5Commits")["commits"]), 5)
         tree = ask("kiv5Tree", blobKey=root)
         self.assertEqual(set(tree["nodes"]), set(os.listdir(self.source)))
         files = ask("kiv5Tree", blobKey=tree["nodes"]["Ordner 3"]["dataBlobKeys"][0])["nodes"]

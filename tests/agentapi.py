@@ -42,12 +42,13 @@ class AgentError(Exception):
 class Agent:
     """key: the 64 bytes, instead of a password. clock_error: seconds that this client's clock is wrong."""
 
+    clock_error = 0
+
     def __init__(self, root=None, port=None, push_port=None, password=None, key=None):
         self.root = pathlib.Path(root or os.environ.get("KIV_ROOT") or "/")
         self.port = int(port or os.environ.get("KIV_API_PORT") or 49050)
         self.push_port = int(push_port or os.environ.get("KIV_PUSH_PORT") or 49051)
         self.client_uuid = str(uuid.uuid4()).upper()
-        self.clock_error = 0
         if key is None:
             password = os.environ.get("KIV_PASSWORD") if password is None else password
             key = self.key_of_password(password) if password is not None else self.administrators_key()

@@ -1,55 +1,96 @@
 #!/usr/bin/python3
-"""Lets go wrong what can, and sees that no backup is lost:  chaos.py PATH-OF-KivAgent [SECONDS [SEED]]
+"""Lets go wrong what can, and sees that no backup is lost:  chaos.py BUILD-DIRECTORY [SECONDS [SEED [PROVIDER]]]
 
-One agent backs a folder up twice, plain and encrypted. Meanwhile the folder changes, the agent is killed, disks run
-full, and older copies take the place of the storage location or of the agent's own files. Then all comes to rest: the
-next backup must succeed and equal the folder, and nothing may be missing that any complete record needs. A seed repeats
-what happens, though not to the millisecond.
+One agent backs a folder up twice, plain and encrypted: to a disk, or to a provider of clouds.py. Meanwhile the folder
+changes in every way that there is, the agent is killed, its clock moves, disks run full, its index is damaged, older
+copies take the place of the storage location or of the agent's own files, and a client looks at the backup sets all the
+time. Then all comes to rest: the next backup must succeed and equal the folder, and nothing may be missing that any
+complete record needs. A seed repeats what happens, though not to the millisecond.
 """
 import contextlib
+import ctypes
+import http.client
+import mmap
 import os
 import pathlib
+import platform
 import random
 import shutil
 import signal
+import struct
 import subprocess
 import sys
 import tempfile
+import threading
 import time
 
 import agent
-from agentapi import AgentError
+import clouds
+from agentapi import Agent, AgentError
 from backupset import BackupSet, Checker
 
 DISK_SIZE = 2_000_000_000  # with less than half of it free, no backup begins
+CLOCK_MOVES = 4096
+CLOCK = ""  # the library that moves the agent's clock
+
+
+def write_asynchronously(descriptor, data, offset):
+    """As databases and virtual machines do. The kernel tells nobody of it."""
+    setup, destroy, submit, get_events = {"aarch64": (0, 1, 2, 4)}.get(platform.machine(), (206, 207, 209, 208))
+    call = ctypes.CDLL(None, use_errno=True).syscall
+    context, buffer, event = ctypes.c_ulong(), ctypes.create_string_buffer(data, len(data)), ctypes.create_string_buffer(32)
+    write = struct.pack("QIIHhIQQqQII", 0, 0, 0, 1, 0, descriptor, ctypes.addressof(buffer), len(data), offset, 0, 0, 0)
+    control = ctypes.create_string_buffer(write, len(write))
+    call(setup, 1, ctypes.byref(context))
+    submitted = call(submit, context, 1, (ctypes.c_void_p * 1)(ctypes.addressof(control)))
+    assert submitted == 1 == call(get_events, context, ctypes.c_long(1), ctypes.c_long(1), event, None), ctypes.get_errno()
+    call(destroy, context)
 
 
 class Chaos(agent.AgentTest):
     def __init__(self, seed):
         super().__init__()
         self.random = random.Random(seed)
+        self.plans, self.held = [], []
+        self.index_is_damaged = self.copy_is_damaged = False
+
+    def setUp(self):
         self.directory = pathlib.Path(tempfile.mkdtemp(prefix="kivchaos"))
+        self.addCleanup(shutil.rmtree, self.directory)
         self.events = open(self.directory / "events", "w", buffering=1)
         self.ports = agent.free_port(), agent.free_port()
         self.source = self.directory / "source"
         self.disks = [self.directory / "root", self.directory / "disk"]
-        for disk in self.disks:
+        for disk in *self.disks, self.source:  # where only this program makes changes that the agent is told of
             disk.mkdir()
             if os.geteuid() == 0:
                 self.mount(disk)
+        self.addCleanup(self.held.clear)
         self.store = self.directory / "disk/store"
         self.store.mkdir()
-        self.places = [self.store, self.directory / "root/Library"]  # that older copies can take
+        self.library = self.directory / "root/Library"
+        self.places = [self.store, self.library]  # that older copies can take
+        self.clock = open(self.directory / "clock", "wb", buffering=0)
+        self.clock.truncate(CLOCK_MOVES * 16)
+        if os.path.exists(CLOCK):
+            self.environment = {"LD_PRELOAD": CLOCK, "MOVED_CLOCK": self.clock.name}
         for _ in range(10):
             self.change_source()
+        self.addCleanup(lambda: self.end())
         self.start()
+        ended = threading.Event()
+        looker = threading.Thread(target=self.look, args=(ended,))
+        looker.start()
+        self.addCleanup(lambda: (ended.set(), looker.join()))
 
     def mount(self, disk):
         image = disk.with_suffix(".image")
         image.touch()
         os.truncate(image, DISK_SIZE)
         subprocess.run(["mkfs.ext4", "-q", "-m0", image], check=True)
-        subprocess.run(["mount", "-o", "loop", image, disk])  # some containers can't, and then no disk runs full
+        # Some containers can't, and then no disk runs full.
+        if subprocess.run(["mount", "-o", "loop", image, disk]).returncode == 0:
+            self.addCleanup(subprocess.run, ["umount", disk], check=True)
 
     def keep(self):
         self.end(signal.SIGKILL)
@@ -58,18 +99,13 @@ class Chaos(agent.AgentTest):
         subprocess.run(["cp", "-a", self.source, self.events.name, *self.disks, kept], check=True)
         print(f"What there is to look at is in {kept}", file=sys.stderr)
 
-    def clean_up(self):
-        self.end()
-        for disk in filter(pathlib.Path.is_mount, self.disks):
-            subprocess.run(["umount", disk], check=True)
-        shutil.rmtree(self.directory)
-
     def note(self, text):
         print(f"{time.strftime('%T')} {text}", file=self.events)
 
     def live(self, seconds):
         end = time.monotonic() + seconds
-        self.plans = [(self.add_plan(password, retainAll=False), password) for password in (None, "secret")]
+        location = self.add_location()
+        self.plans = [(self.add_plan(password, location=location, retainAll=False), password) for password in (None, "secret")]
         self.check()
         for place in self.places:
             self.copy(place)
@@ -79,7 +115,7 @@ class Chaos(agent.AgentTest):
             for thing in self.random.choices(*zip(*THINGS.items()), k=self.random.randrange(2, 8)):
                 self.note(thing.__name__)
                 try:
-                    thing(self)
+                    getattr(self, thing.__name__)()
                 except AgentError as error:  # it may refuse
                     self.note(error)
                 time.sleep(self.random.random() ** 3)
@@ -128,6 +164,8 @@ class Chaos(agent.AgentTest):
         self.free_disks()
         shutil.rmtree(f"{place}.copy", ignore_errors=True)
         shutil.copytree(place, f"{place}.copy")
+        if place == self.library:
+            self.copy_is_damaged = self.index_is_damaged
         self.start()
 
     def swap(self):
@@ -138,7 +176,47 @@ class Chaos(agent.AgentTest):
         place.rename(f"{place}.between")
         os.rename(f"{place}.copy", place)
         os.rename(f"{place}.between", f"{place}.copy")
+        if place == self.library:
+            self.index_is_damaged, self.copy_is_damaged = self.copy_is_damaged, self.index_is_damaged
         self.start()
+
+    def swap_index(self):
+        """Only the index comes from the older copy."""
+        self.end_agent()
+        self.free_disks()
+        for copy in pathlib.Path(f"{self.library}.copy").rglob("backupset.db"):
+            index = self.library / copy.relative_to(f"{self.library}.copy")
+            index.parent.mkdir(parents=True, exist_ok=True)  # a client may have cleared the cache
+            for suffix in "", "-wal", "-shm":
+                pathlib.Path(f"{index}{suffix}").unlink(missing_ok=True)
+                if os.path.exists(f"{copy}{suffix}"):
+                    shutil.copy2(f"{copy}{suffix}", f"{index}{suffix}")
+        self.index_is_damaged |= self.copy_is_damaged
+        self.start()
+
+    def damage_index(self):
+        """Some of its pages are gone, perhaps while it is in use."""
+        is_in_use = self.random.random() < 0.5
+        if not is_in_use:
+            self.end_agent()
+        for index in self.library.rglob("backupset.db"):
+            with contextlib.suppress(FileNotFoundError), open(index, "r+b") as file:  # a client may clear the cache
+                for _ in range(self.random.randrange(4)):
+                    file.seek(4096 * self.random.randrange(1 + os.fstat(file.fileno()).st_size // 4096))
+                    file.write(self.random.choice([bytes(4096), self.random.randbytes(4096)]))
+        self.index_is_damaged = True
+        if not is_in_use:
+            self.start()
+
+    def move_clock(self):
+        if self.environment:
+            ahead = self.random.choice([0, 0, 3, -3, 700, -700, 90_000, -90_000, 10**6])
+            self.note(f"{ahead} seconds")
+            self.clock.write(struct.pack("qq", time.time_ns(), ahead * 10**9))
+            Agent.clock_error = ahead
+
+    def trouble_cloud(self):
+        pass
 
     def fill_disk(self):
         disk = self.random.choice(self.disks)
@@ -150,7 +228,34 @@ class Chaos(agent.AgentTest):
         for disk in self.disks:
             (disk / "filler").unlink(missing_ok=True)
 
+    def look(self, ended):
+        """What a client does that shows the sets."""
+        while not ended.wait(0.1):
+            for plan, password in self.plans:
+                about = {"storageLocationId": plan["storageLocationId"], "planUUID": plan["planUUID"]}
+                folder = next(iter(plan["backupFolderPlansByUUID"]))
+                with contextlib.suppress(AgentError, OSError, ValueError, http.client.HTTPException):
+                    self.agent.get(f"/api/v1/backupSummariesByBackupSetUUID?storageLocationId={plan['storageLocationId']}")
+                    self.agent.post("/api/v1/backupRecords", backupFolderUUID=folder, limit=10, **about)
+                    if random.random() < 0.05:
+                        self.agent.post("/api/v1/storageLocations/clearCache", storageLocationId=plan["storageLocationId"])
+
     # --- What must be true ---
+
+    def fetch(self):
+        """Brings what the provider has to self.store."""
+
+    def back_up(self, plan, may_fail=False):
+        known = {each["uuid"] for each in self.activities(plan)}
+        self.start_backup(plan)
+        new = agent.wait_for(lambda: {each["uuid"] for each in self.activities(plan)} - known, "the start of a backup")
+        ended = self.wait_for_end(new.pop())
+        if not may_fail:
+            self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (0, False), ended)
+
+    def differences(self, backup_set, node):
+        """But for whole seconds, which are of the agent's clock."""
+        return [each for each in backup_set.compare(node, str(self.source)) if "modificationTime_sec" not in each]
 
     def check(self):
         self.free_disks()
@@ -161,18 +266,34 @@ class Chaos(agent.AgentTest):
             self.restart()
         agent.wait_for(lambda: all("finishedTime" in each for each in self.activities()), "the end of all jobs")
         for plan, password in self.plans:
+            if self.index_is_damaged:  # which a run may find out only on its way
+                self.back_up(plan, may_fail=True)
+            self.fetch()
+            own = self.store / plan["planUUID"]
+            known = BackupSet(own, password).record_paths() if own.exists() else []
             self.back_up(plan)
-            self.assert_stored(plan, password=password)
-            for backup_set in self.directory.glob(f"disk/*/{plan['planUUID']}"):
-                checker = Checker(BackupSet(backup_set, password))
-                self.note(f"{backup_set}: {checker.complete_records} complete records")
+            self.fetch()
+            backup_set = BackupSet(own, password)
+            # A run that finds nothing new stores no record.
+            records = [path for path in backup_set.record_paths() if path not in known] or backup_set.record_paths()
+            differences = [self.differences(backup_set, record["node"])
+                           for record in map(backup_set.record, records) if record["isComplete"]]
+            self.assertIn([], differences)
+            for each in self.directory.glob(f"disk/*/{plan['planUUID']}"):
+                checker = Checker(BackupSet(each, password))
+                self.note(f"{each}: {checker.complete_records} complete records")
                 self.assertEqual(checker.problems, [])
+        self.index_is_damaged = False
 
     # --- The source ---
 
     def some_path(self):
         """Few names, so that files take the places of directories, and the other way round."""
         return self.source.joinpath(*self.random.choices("abcdefgh", k=self.random.randint(1, 3)))
+
+    def some_file(self):
+        files = [path for path in self.source.rglob("?") if path.is_file() and path.stat().st_size]
+        return self.random.choice(sorted(files)) if files else None
 
     def make_room(self, path):
         for each in path, *path.parents[:len(path.relative_to(self.source).parts) - 1]:
@@ -192,13 +313,47 @@ class Chaos(agent.AgentTest):
         content = random.Random(self.random.randrange(100))
         path.write_bytes(content.randbytes(content.choice([0, 10, 5000, 100_000, 300_000])))
 
-    def change_in_place(self, path, _):
-        if path.is_file() and path.stat().st_size:
-            with open(path, "r+b") as file:
-                file.write(self.random.randbytes(1))
+    def change_in_place(self, *_):
+        if path := self.some_file():
+            status = path.stat()
+            self.change_byte(path)
+            if self.random.randrange(2):  # some programs put the time back
+                os.utime(path, ns=(status.st_atime_ns, status.st_mtime_ns))
+
+    def change_byte(self, path):
+        with open(path, "r+b") as file:
+            file.write(self.random.randbytes(1))
 
     def remove(self, path, _):
         self.make_room(path)
+
+    def change_linked(self, _, other):
+        """Through one of its names, which is gone at once."""
+        linked = [each for each in sorted(self.source.rglob("*")) if each.is_file() and each.lstat().st_nlink > 1]
+        if linked:
+            path = self.random.choice(linked)
+            self.change_byte(path)
+            self.random.choice([Chaos.write, Chaos.remove, Chaos.rename])(self, path, other)
+
+    def hold(self, *_):
+        """Stays open, whatever becomes of its name."""
+        if path := self.some_file():
+            file = open(path, "r+b", buffering=0)
+            self.held.append((file, mmap.mmap(file.fileno(), 0)))
+        if len(self.held) > 5:
+            del self.held[self.random.randrange(5)]
+
+    def change_held(self, *_):
+        if self.held:
+            file, mapped = self.random.choice(self.held)
+            at, byte = self.random.randrange(len(mapped)), self.random.randbytes(1)
+            way = self.random.choice(["map", "descriptor", "asynchronous"])
+            if way == "map":
+                mapped[at:at + 1] = byte
+            elif way == "descriptor":
+                os.pwrite(file.fileno(), byte, at)
+            else:
+                write_asynchronously(file.fileno(), byte, at)
 
     def rename(self, path, other):
         if path.exists() and self.are_apart(path, other):
@@ -217,20 +372,47 @@ class Chaos(agent.AgentTest):
     def replace_by_alike(self, path, _):
         """Another file of the same size and time."""
         if path.is_file() and not path.is_symlink():
-            new, status = self.directory / "new", path.stat()
+            new, status = self.source / "new", path.stat()
             new.write_bytes(self.random.randbytes(status.st_size))
             os.utime(new, ns=(status.st_atime_ns, status.st_mtime_ns))
             new.rename(path)
 
 
-CHANGES = [Chaos.write] * 8 + [Chaos.change_in_place, Chaos.remove, Chaos.rename, Chaos.link, Chaos.symlink,
-                               Chaos.replace_by_alike]
+class InCloud:
+    """Before a provider's class and Chaos."""
+
+    def setUp(self):
+        super().setUp()
+        self.places.remove(self.store)
+
+    def trouble_cloud(self):
+        kind = self.random.choice(["refuse", "cutBefore", "cutAfter", "cutBody"])
+        self.ask("PUT", "/faults", [{"kind": kind, "every": self.random.randrange(2, 30)}])
+        self.ask("PUT", "/delay", self.random.choice([0, 0, 50, 300]))
+        self.ask("PUT", "/lateness", self.random.choice([0, 0, 2000, 10_000]))
+
+    def fetch(self):
+        self.rclone("sync", self.remote, self.store)
+
+    def check(self):
+        self.ask("PUT", "/faults", [])
+        self.ask("PUT", "/delay", 0)
+        self.ask("PUT", "/lateness", 0)
+        super().check()
+
+
+CHANGES = [Chaos.write] * 8 + [Chaos.link] * 2 + [Chaos.change_held] * 2 + [
+    Chaos.change_in_place, Chaos.remove, Chaos.rename, Chaos.symlink, Chaos.replace_by_alike, Chaos.change_linked, Chaos.hold]
 THINGS = {  # and how often
     Chaos.change_source: 5,
     Chaos.start_runs: 5,
     Chaos.restart: 3,
     Chaos.copy: 1,
     Chaos.swap: 2,
+    Chaos.swap_index: 1,
+    Chaos.damage_index: 1,
+    Chaos.move_clock: 1,
+    Chaos.trouble_cloud: 2,
     Chaos.fill_disk: 1,
     Chaos.free_disks: 1,
     Chaos.thin: 1,
@@ -239,18 +421,20 @@ THINGS = {  # and how often
 }
 
 
-def main(program, seconds=60, seed=None):
+def main(build, seconds=60, seed=None, provider=None):
+    global CLOCK
     seed = int(seed or random.randrange(10**6))
     print(f"seed {seed}", flush=True)
-    agent.PROGRAM = program
-    chaos = Chaos(seed)
+    agent.PROGRAM, clouds.TESTCLOUD, CLOCK = f"{build}/bin/KivAgent", f"{build}/testcloud", f"{build}/libmovedclock.so"
+    chaos = type(provider, (InCloud, getattr(clouds, provider), Chaos), {})(seed) if provider else Chaos(seed)
     try:
+        chaos.setUp()
         chaos.live(float(seconds))
     except BaseException:
         chaos.keep()
         raise
     finally:
-        chaos.clean_up()
+        chaos.doCleanups()
 
 
 if __name__ == "__main__":

@@ -3,6 +3,7 @@
 
 To add a provider, write a class like Dropbox.
 """
+import contextlib
 import http.server
 import json
 import os
@@ -19,6 +20,7 @@ import uuid
 
 import agent
 import cloudproxy
+from backupset import BackupSet, Checker
 
 TESTCLOUD = ""
 
@@ -124,17 +126,19 @@ class Cloud:
         plan["storageLocationId"] = self.add_location()["id"]
         self.assert_restores(plan, "restored")
 
-    def test_stops_in_a_pause(self):
+    def test_stops_at_once(self):
         self.make_files()
         plan = self.add_plan()
-        self.ask("PUT", "/faults", [{"every": 1, "status": 503}])
-        count = self.ask("GET", "/count")
-        self.start_backup(plan)
-        agent.wait_for(lambda: self.ask("GET", "/count") > count + 3, "longer pauses")
-        begin = time.monotonic()
-        self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
-        self.wait_for_end(self.activities(plan)[0]["uuid"])
-        self.assertLess(time.monotonic() - begin, 2)
+        for fault, attempts in ({"status": 503}, 3), ({"kind": "silent"}, 0):
+            with self.subTest(fault):
+                self.ask("PUT", "/faults", [fault | {"every": 1}])
+                count = self.ask("GET", "/count")
+                self.start_backup(plan)
+                agent.wait_for(lambda: self.ask("GET", "/count") > count + attempts, "longer pauses")
+                begin = time.monotonic()
+                self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
+                self.wait_for_end(self.activities(plan)[0]["uuid"])
+                self.assertLess(time.monotonic() - begin, 3)
 
     def test_login(self):
         location = self.add_location()
@@ -164,6 +168,29 @@ class B2(Cloud, agent.AgentTest):
     secrets = ["b2-application-key", "account-token-", "upload-token-"]
     remote = ":b2,account=b2-key-id,key=b2-application-key:kiv-backups"
     place = "kiv-backups", "/kiv-backups"
+
+    def test_keeps_the_data_of_a_record_whose_upload_had_no_answer(self):
+        self.make_files()
+        plan = self.add_plan("secret")
+        self.back_up(plan)
+        for interrupt in "kill", "stop":
+            (self.source / "changing").write_bytes(random.Random(interrupt).randbytes(100_000))
+            self.ask("PUT", "/faults", [{"on": ".backuprecord", "kind": "silent"}])
+            self.start_backup(plan)
+            agent.wait_for(lambda: self.ask("GET", "/unmet") == 0, "a record")
+            if interrupt == "kill":
+                self.end(signal.SIGKILL)
+                self.start()
+                self.wait_for_backup(plan, 3)
+            else:
+                self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
+                self.wait_for_end(self.activities(plan)[0]["uuid"])
+            (self.source / "changing").write_text("something else")
+            self.back_up(plan)
+        self.rclone("copy", self.remote, self.store)
+        checker = Checker(BackupSet(self.store / plan["planUUID"], "secret"))
+        self.assertEqual(checker.problems, [])
+        self.assertEqual(checker.complete_records, 5, "after the kill, nothing was left to do")
 
     def test_buckets(self):
         self.assertEqual(self.agent.post("/api/v1/b2Buckets", **self.key), [])
@@ -252,6 +279,64 @@ class GoogleDrive(Cloud, agent.AgentTest):
     def test_shared_drives(self):
         drives = self.agent.post("/api/v1/googleSharedDrives", emailAddress="anna@example.com", refreshToken="google-refresh")
         self.assertEqual([drive["name"] for drive in drives], ["Team"])
+        # Where one may not delete, and replies get lost.
+        path = f"/{drives[0]['id']}/Kiv Backup Data"
+        location = self.agent.post("/api/v1/addGoogleStorageLocation", password="google-refresh",
+                                   storageLocation={"username": "anna@example.com", "path": path})
+        self.make_files()
+        self.ask("PUT", "/faults", [{"on": "POST www.googleapis.com/drive", "every": 2, "kind": "cutAfter"}])
+        plan = self.add_plan("secret", location=location, retainAll=False)
+        for number in range(1, 4):
+            (self.source / "changing").write_text(str(number))
+            self.agent.post("/api/v1/storageLocations/clearCache", storageLocationId=location["id"])
+            self.back_up(plan)
+        self.agent.post("/api/v1/backups/thinBackupRecords", backupPlanId=plan["id"], days=2)  # all but the newest
+        self.wait_for_backup(plan, 4)
+        self.assertEqual(self.record_count(plan), 1)
+        self.assert_restores(plan, "restored")
+
+    def record_count(self, plan):
+        folder = next(iter(plan["backupFolderPlansByUUID"]))
+        return len(self.agent.post("/api/v1/backupRecords", storageLocationId=plan["storageLocationId"], limit=100,
+                                   planUUID=plan["planUUID"], backupFolderUUID=folder)["backupRecords"])
+
+    def test_notices_that_a_set_is_in_the_trash(self):
+        """There its keys can still be read, but what is stored beside them goes with it."""
+        self.make_files()
+        plan = self.add_plan("secret")
+        self.back_up(plan)
+        self.rclone("purge", f"{self.remote}/{plan['planUUID']}")
+        self.start_backup(plan)
+        agent.wait_for(lambda: len(self.activities(plan)) == 2, "the start")
+        self.assertEqual(self.wait_for_end(self.activities(plan)[0]["uuid"])["errorCount"], 1)
+
+    def test_late_listings(self):
+        """New files are listed some seconds late, while a client looks at the sets and the agent is killed."""
+        self.ask("PUT", "/lateness", 5000)
+        plan = self.add_plan("secret", retainAll=False)
+        looks = f"/api/v1/backupSummariesByBackupSetUUID?storageLocationId={plan['storageLocationId']}"
+        ended = threading.Event()
+
+        def look():
+            while not ended.wait(0.1):
+                with contextlib.suppress(OSError, agent.AgentError):  # it is killed now and then
+                    self.agent.get(looks)
+        client = threading.Thread(target=look)
+        client.start()
+        self.addCleanup(lambda: (ended.set(), client.join()))
+        for number in range(1, 6):
+            self.make_large_files(number)
+            self.back_up(plan)
+            if number % 2:
+                self.end(signal.SIGKILL)
+                self.start()
+        ended.set()
+        self.assertEqual(self.record_count(plan), 5)
+        self.assert_restores(plan, "restored")
+        time.sleep(5)
+        self.rclone("copy", self.remote, self.store)
+        checker = Checker(BackupSet(self.store / plan["planUUID"], "secret"))
+        self.assertEqual((checker.complete_records, checker.problems), (5, []))
 
 
 class PCloud(Cloud, agent.AgentTest):

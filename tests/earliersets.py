@@ -471,7 +471,8 @@ class Bucket:
             if node["isTree"]:
                 yield from self.files_in(node["dataBlobKeys"][0], compression, child_path)
             else:
-                content = b"".join(self.plain(key, compression) for key in node["dataBlobKeys"])
+                keys = node["dataBlobKeys"] if node["uncompressedDataSize"] else []
+                content = b"".join(self.plain(key, compression) for key in keys)
                 if len(content) != node["uncompressedDataSize"]:
                     raise ValueError(f"{child_path}: another size")
                 yield child_path, node, content, *self.extras(node)
@@ -658,6 +659,8 @@ class BucketWriter(Bucket):
                     size += len(data)
             node = describe(path) | self.extras_of(path) | {"uncompressedDataSize": size, "finderFileType": "TEXT"}
             node = self.changed(path, node)
+            if not (size or node["st_ino"]):  # as on Windows, where this object is never stored
+                keys.append({"sha1": "ab" * 20, "stretchEncryptionKey": stretch, "storageType": 1, "compressionType": 0})
         kinds = {key["compressionType"] for key in keys}
         if len(kinds) > 1:
             raise ValueError(f"{path}: all pieces of a file are compressed alike; some are in the set already")
@@ -1001,7 +1004,9 @@ def write_library(options):
         computers[target], secrets[target] = computer, {"password": "the target's password"}
         schedule = {"type": 1, "numberOfHours": 1, "minutesAfterHour": 0, "backupHour": 7, "pauseDuringWindow": True}
         about = {"uuid": target, "endpointDescription": escape(url), "useS3IA": False}
-        about |= {"targetSchedule": schedule | {"pauseFromHour": 22, "pauseToHour": 23}, "budgetEnabled": True}
+        hour = (time.localtime().tm_hour + 12) % 24  # no test waits for its end
+        schedule |= {"pauseFromHour": hour, "pauseToHour": (hour + 1) % 24}
+        about |= {"targetSchedule": schedule, "budgetEnabled": True}
         about |= {"budgetDollars": 12.5, "budgetGB": 500}
         about |= {"runPreflightScript": False, "preflightScript": "/not/to/be/run"}
         about |= {"runPostflightScript": False, "postflightScript": "/not/to/be/run"}

@@ -20,6 +20,9 @@ import agent
 SERVER = ""  # "127.0.0.1:PORT"
 SLOW_DOWN = b"<Error><Code>SlowDown</Code><Message>Reduce your request rate.</Message></Error>"
 
+WRONG_REGION = (b"<Error><Code>AuthorizationHeaderMalformed</Code><Message>The authorization header is malformed; the "
+                b"region is wrong; expecting '%s'.</Message></Error>")
+
 
 class Proxy(http.server.ThreadingHTTPServer):
     """Stands before the server and does what lines and servers do."""
@@ -32,6 +35,7 @@ class Proxy(http.server.ThreadingHTTPServer):
         self.count = 0
         self.delay = 0  # seconds
         self.has_faults = False
+        self.region = None  # where signatures for another one are refused
         threading.Thread(target=self.serve_forever, daemon=True).start()
 
     def handle_error(self, request, client_address):
@@ -57,6 +61,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return
         if fault == "refuse":
             return self.answer(503, {}, SLOW_DOWN)
+        if self.server.region and f"/{self.server.region}/s3/" not in self.headers["Authorization"]:
+            return self.answer(400, {}, WRONG_REGION % self.server.region.encode())
         server = http.client.HTTPConnection(SERVER)
         server.putrequest(self.command, self.path, skip_host=True, skip_accept_encoding=True)
         for name, value in self.headers.items():
@@ -89,9 +95,9 @@ class S3Test(agent.AgentTest):
         self.bucket = f"agent-{random.randrange(10 ** 12)}"
         super().setUp()
 
-    def add_location(self, folder=""):
+    def add_location(self, folder="", create=True):
         return self.agent.post("/api/v1/addS3CompatibleStorageLocation", url=self.address, accessKeyId="test",
-                               secretAccessKey="testsecret", bucketName=self.bucket + folder, createBucket=True)
+                               secretAccessKey="testsecret", bucketName=self.bucket + folder, createBucket=create)
 
     def make_large_files(self, seed):
         self.make_files()
@@ -146,6 +152,17 @@ class S3Test(agent.AgentTest):
         self.fetch("/a folder")
         self.assert_stored(plan, password="secret")
 
+    def test_service_with_a_region_of_its_own(self):
+        self.add_location()
+        self.proxy.region = "home-1"
+        self.address = " " + self.address.replace("http", "HTTP") + "\n"
+        self.make_files()
+        plan = self.add_plan("secret", location=self.add_location(create=False))
+        self.back_up(plan)
+        self.assert_restores(plan, "restored")
+        self.assertIn(self.bucket, self.agent.post("/api/v1/s3BucketNames", url=self.address, accessKeyId="test",
+                                                   secretAccessKey="testsecret", regionName=""))
+
     # --- At AWS, as far as the agent can tell ---
 
     def move_aws_here(self):
@@ -176,6 +193,7 @@ class S3Test(agent.AgentTest):
                 ("Filebase", {}, "s3.filebase.io", "us-east-1"),
                 ("MegaS4", {"endpoint": "s3.eu-central-1.s4.mega.io"}, "s3.eu-central-1.s4.mega.io", "us-east-1"),
                 ("Storj", {"endpoint": "https://gateway.storjshare.io"}, "gateway.storjshare.io", "us-east-1"),
+                ("S3Compatible", {"url": "https://[::1]"}, "[::1]", "us-east-1"),
                 ("S3Compatible", {"url": "http://box.example:9000"}, "box.example", "us-east-1")):
             with self.subTest(service):
                 location = self.add_location_at(service, **parameters)

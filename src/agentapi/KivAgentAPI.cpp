@@ -1,6 +1,7 @@
 #include "agentapi/KivAgentAPI.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "core/base/Text.h"
 #include "core/base/Utf8.h"
@@ -164,6 +165,32 @@ Result<std::optional<Date>> KivAgentAPI::resumeDate() const {
 
 Result<std::optional<Date>> KivAgentAPI::nextBackupTimeForBackupPlan(const BackupPlan& plan) const {
   return json::date(TRY(executeJSON({Route::backupTimesForBackupPlan, plan.toJSON()})), "nextBackupTime");
+}
+
+Result<Kiv5Tree> KivAgentAPI::kiv5TreeForBlobKey(const BlobKey& blobKey, const std::string& planUUID,
+                                                 const std::string& bucketUUID, int64_t storageLocationId,
+                                                 const std::optional<std::string>& encryptionPassword,
+                                                 std::chrono::milliseconds betweenQuestions) const {
+  const Json bucket{{"storageLocationId", storageLocationId}, {"planUUID", planUUID}, {"bucketUUID", bucketUUID}};
+  APICall startCaching{Route::startCachingTreeIndexes, bucket};
+  json::setIfPresent(startCaching.parameters, "encryptionPassword", encryptionPassword);
+  APICall readTree{Route::kiv5Tree, startCaching.parameters};
+  readTree.parameters["blobKey"] = blobKey.toJSON();
+
+  const auto tree = executeJSON(readTree);
+  if (tree) return Kiv5Tree::fromJSON(*tree);
+  if (tree.error().code() != -2) return fail(tree.error());
+  LOG_INFO("tree not found; refreshing cache and then trying again");
+  TRY(execute(startCaching));
+  for (bool hasEnded = false; !hasEnded;) {
+    std::this_thread::sleep_for(betweenQuestions);
+    const auto status = executeJSON({Route::treeIndexCachingStatus, bucket});
+    // The agent forgets a job once somebody knows that it has ended: that may have been another client.
+    if (!status && status.error().code() != -2) return fail(status.error());
+    hasEnded = !status || json::truth(*status, "finished").value_or(false);
+    if (!hasEnded) LOG_DEBUG("{}", json::text(*status, "message").value_or(""));
+  }
+  return Kiv5Tree::fromJSON(TRY(executeJSON(readTree)));
 }
 
 Result<int32_t> KivAgentAPI::logLevel() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "core/base/MainQueue.h"
 #include "model/Activity.h"
 #include "model/BackupPlan.h"
+#include "model/Kiv5Tree.h"
 #include "model/StorageLocation.h"
 
 namespace kiv {
@@ -68,6 +70,13 @@ class KivAgentAPI final {
   Result<std::optional<Date>> resumeDate() const;  // absent: backups are not paused
   // Absent: none is scheduled.
   Result<std::optional<Date>> nextBackupTimeForBackupPlan(const BackupPlan& plan) const;
+
+  // A directory of a version-5 backup. Where the agent doesn't have the index that finds it, it is made to fetch it,
+  // which may take hours.
+  Result<Kiv5Tree> kiv5TreeForBlobKey(const BlobKey& blobKey, const std::string& planUUID,
+                                      const std::string& bucketUUID, int64_t storageLocationId,
+                                      const std::optional<std::string>& encryptionPassword,
+                                      std::chrono::milliseconds betweenQuestions = std::chrono::seconds(5)) const;
 
   Result<int32_t> logLevel() const;
   Result<std::optional<bool>> hideMenubarIcon() const;

@@ -63,6 +63,40 @@ TEST(KivAgentAPITest, KnowsWhatTheMonitorAsks) {
   EXPECT_EQ(agent.calls.back().parameters, Json({{"updateVersion", "8.1"}}));
 }
 
+TEST(KivAgentAPITest, HasTheIndexOfAnEarlierTreeFetched) {
+  using enum Route;
+  using Answer = std::pair<Route, Result<std::string>>;
+  const auto no = [](int64_t code) { return fail("X", code, "no"); };
+  const std::string directory = R"({"mode":5,"nodes":{},"missingNodes":{}})",
+                    busy = R"({"finished":false,"message":"1 of 2"})", finished = R"({"finished":true})";
+  const std::pair<std::vector<Answer>, int64_t> cases[] = {
+      // what the agent is asked, and answers; the code that comes of it
+      {{{kiv5Tree, directory}}, 0},
+      {{{kiv5Tree, no(-1)}}, -1},
+      {{{kiv5Tree, no(-2)}, {startCachingTreeIndexes, no(-5)}}, -5},
+      {{{kiv5Tree, no(-2)}, {startCachingTreeIndexes, ""}, {treeIndexCachingStatus, no(-7)}}, -7},
+      {{{kiv5Tree, no(-2)},
+        {startCachingTreeIndexes, ""},
+        {treeIndexCachingStatus, busy},
+        {treeIndexCachingStatus, finished},
+        {kiv5Tree, directory}},
+       0},
+      {{{kiv5Tree, no(-2)}, {startCachingTreeIndexes, ""}, {treeIndexCachingStatus, no(-2)}, {kiv5Tree, no(-2)}}, -2},
+  };
+  for (const auto& [answers, code] : cases) {
+    TestAgent agent([&](const APICall& call) -> Result<std::string> {
+      EXPECT_EQ(call.parameters.contains("encryptionPassword"), call.route != treeIndexCachingStatus);
+      const auto& [route, answer] = answers.at(agent.calls.size() - 1);
+      EXPECT_EQ(call.route, route);
+      return answer;
+    });
+    const auto read = client(agent).kiv5TreeForBlobKey({}, "P", "B", 3, "secret", std::chrono::milliseconds(1));
+    EXPECT_EQ(read ? 0 : read.error().code(), code);
+    EXPECT_EQ(read ? read->mode : 5, 5);
+    EXPECT_EQ(agent.calls.size(), answers.size());
+  }
+}
+
 TEST(KivAgentAPITest, GivesUpAfterItsTimeout) {
   std::atomic<bool> isOver = false;
   TestAgent agent([&](const APICall&) {

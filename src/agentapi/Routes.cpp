@@ -15,7 +15,8 @@ std::vector<RouteInfo> makeRoutes() {
   const RouteKey storageLocationId{"storageLocationId", integer};
   const RouteKey backupPlanId{"backupPlanId", integer};
   const RouteKey encryptionPassword{"encryptionPassword", text, optional};
-  const RouteKey createBucket{"createBucket", truth};
+  const RouteKey createBucket{"createBucket", truth, optional};
+  const RouteKey regionName{"regionName", text, optional};  // of a new bucket; an existing one is asked for its own
 
   // clang-format off
   return {
@@ -79,14 +80,14 @@ std::vector<RouteInfo> makeRoutes() {
 
       {Route::allStorageLocations, "GET", "/api/v1/storageLocations/all", {}, json},
       {Route::addS3StorageLocation, "POST", "/api/v1/addS3StorageLocation",
-       {{"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket, {"regionName", text, optional}}, json},
+       {{"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket, regionName}, json},
       {Route::addS3CompatibleStorageLocation, "POST", "/api/v1/addS3CompatibleStorageLocation",
        {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket,
-        {"regionName", text, optional}}, json},
+        regionName}, json},
       {Route::addWasabiStorageLocation, "POST", "/api/v1/addWasabiStorageLocation",
-       {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket, {"regionName"}}, json},
+       {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket, regionName}, json},
       {Route::addTencentStorageLocation, "POST", "/api/v1/addTencentStorageLocation",
-       {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket, {"regionName"}}, json},
+       {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket, regionName}, json},
       {Route::addFilebaseStorageLocation, "POST", "/api/v1/addFilebaseStorageLocation",
        {{"accessKeyId"}, {"secretAccessKey"}, {"bucketName"}, createBucket}, json},
       {Route::addMegaS4StorageLocation, "POST", "/api/v1/addMegaS4StorageLocation",
@@ -96,8 +97,8 @@ std::vector<RouteInfo> makeRoutes() {
       {Route::addB2StorageLocation, "POST", "/api/v1/addB2StorageLocation",
        {{"keyId"}, {"applicationKey"}, {"bucketName"}, createBucket}, json},
       {Route::addGCSStorageLocation, "POST", "/api/v1/addGCSStorageLocation",
-       {{"emailAddress"}, {"refreshToken"}, {"projectNumber"}, {"bucketName"}, createBucket, {"regionName"},
-        {"storageClass"}}, json},
+       {{"emailAddress"}, {"refreshToken"}, {"projectNumber"}, {"bucketName"}, createBucket, regionName,
+        {"storageClass", text, optional}}, json},
       {Route::addGoogleStorageLocation, "POST", "/api/v1/addGoogleStorageLocation",
        {{"storageLocation", object}, {"password"}}, json},
       {Route::addAmazonDriveStorageLocation, "POST", "/api/v1/addAmazonDriveStorageLocation", {{"refreshToken"}}, json},
@@ -114,7 +115,7 @@ std::vector<RouteInfo> makeRoutes() {
        {{"path", text, optional}, {"diskIdentifier", text, optional}, {"relativePath", text, optional},
         {"name"}}, json},
       {Route::s3BucketNames, "POST", "/api/v1/s3BucketNames",
-       {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, {"regionName"}}, json},
+       {{"url"}, {"accessKeyId"}, {"secretAccessKey"}, regionName}, json},
       {Route::b2Buckets, "POST", "/api/v1/b2Buckets", {{"keyId"}, {"applicationKey"}}, json},
       {Route::gcsBuckets, "POST", "/api/v1/gcsBuckets", {{"refreshToken"}, {"projectNumber"}}, json},
       {Route::googleSharedDrives, "POST", "/api/v1/googleSharedDrives", {{"emailAddress"}, {"refreshToken"}}, json},

@@ -28,7 +28,7 @@ constexpr std::string_view kUsage = "usage: kivc <command> [options]\n"
                                     "\tkivc resumeBackups\n"
                                     "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
 constexpr std::string_view kHelp =
-    "\nKIV_PASSWORD in the environment is the app password; administrators need none.\n"
+    "\nKIV_PASSWORD in the environment is the app password. While none is set, only administrators can use kivc.\n"
     "startBackupPlan returns at once; latestBackupActivityLog tells how the backup goes.\n";
 
 std::unexpected<Error> failed(std::string description, int64_t code = -1) {
@@ -232,7 +232,7 @@ Result<int64_t> Kivc::backupPlan() {
   const std::string uuid = TRY(argument("backupPlanUUID"));
   for (const BackupPlan& plan : TRY(TRY(api())->allBackupPlans()))
     if (plan.active && plan.planUUID == uuid) return plan.planDbId.value_or(0);
-  return failed("backup plan not found: " + uuid, -2);
+  return failed("backup plan not found: " + uuid + "; kivc listBackupPlans shows the UUIDs", -2);
 }
 
 Result<Activity> Kivc::activity() {

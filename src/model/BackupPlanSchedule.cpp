@@ -1,10 +1,12 @@
 #include "model/BackupPlanSchedule.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "core/base/DateFormats.h"
 #include "core/base/ZoLog.h"
 #include "model/Calendar.h"
+#include "model/DocumentFields.h"
 
 namespace kiv::BackupPlanSchedule {
 
@@ -77,6 +79,30 @@ std::optional<Date> nextScheduledBackupDate(const BackupPlan& plan, std::optiona
   const Date date = dateFromTimespec({next->time_since_epoch().count(), 0});
   LOG_DEBUG("next scheduled backup date for plan {} is {}", plan.planUUID, textFromDate(date, "yyyy-MM-dd HH:mm:ss"));
   return date;
+}
+
+Result<> check(const Json& schedule) {
+  const auto refuse = [](std::string what) {
+    return fail("BackupPlanErrorDomain", -1, "The schedule would not run as it is meant: " + what);
+  };
+  const std::string type = json::text(schedule, "type").value_or("");
+  if (type != "Hourly" && type != "Daily" && type != "Weekly" && type != "Manual")
+    return refuse(fmt::format(R"("type" is "{}", not "Hourly", "Daily", "Weekly" or "Manual")", type));
+
+  for (const char* key : {"timeOfDay", "pauseFrom", "pauseTo"}) {
+    const std::string time = json::text(schedule, key).value_or("00:00");
+    tm parsed{};
+    const char* const end = strptime(time.c_str(), "%H:%M", &parsed);
+    if (!end || *end) return refuse(fmt::format(R"("{}" is "{}", not a time such as "21:30")", key, time));
+  }
+
+  std::vector<std::string> days;
+  ReadDocument{schedule}("daysOfWeek", days);
+  if (type == "Hourly" && days.empty()) return refuse(R"("daysOfWeek" is missing, a list such as ["Mon", "Tue"])");
+  if (type == "Weekly") days.push_back(json::text(schedule, "dayOfWeek").value_or(""));
+  for (const std::string& day : days)
+    if (!Calendar::isWeekday(day)) return refuse(fmt::format(R"("{}" is no day such as "Mon")", day));
+  return {};
 }
 
 }  // namespace kiv::BackupPlanSchedule

@@ -10,4 +10,7 @@ namespace kiv::BackupPlanSchedule {
 // schedule. Counts from the end of the last session, or from the plan's creation before the first.
 std::optional<Date> nextScheduledBackupDate(const BackupPlan& plan, std::optional<Date> lastSessionEndDate, Date now);
 
+// An error that says what a schedule lacks which would never run, or not when it was meant to.
+Result<> check(const Json& schedule);
+
 }  // namespace kiv::BackupPlanSchedule

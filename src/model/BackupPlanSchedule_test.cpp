@@ -1,6 +1,6 @@
 #include "model/BackupPlanSchedule.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "core/base/DateFormats.h"
 #include "core/base/Result.h"
@@ -60,6 +60,27 @@ TEST(BackupPlanSchedule, GivesTheNextDate) {
        "1999-05-18 18:00"},
   };
   for (const auto& c : cases) EXPECT_EQ(next(c.schedule, c.now, c.lastEnd), c.expected) << c.schedule << " " << c.now;
+}
+
+TEST(BackupPlanSchedule, RefusesWhatWouldNotRunAsMeant) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"type":"Manual"})", ""},
+      {R"({"type":"Hourly",)" ALL_DAYS "}", ""},
+      {R"({"type":"Daily","timeOfDay":"21:30"})", ""},
+      {R"({"type":"Weekly","dayOfWeek":"Fri","timeOfDay":"18:00"})", ""},
+      {R"({})", "\"type\" is"},
+      {R"({"type":"daily"})", "\"type\" is \"daily\""},
+      {R"({"type":"Hourly"})", "\"daysOfWeek\" is missing"},
+      {R"({"type":"Daily","timeOfDay":"9pm"})", "\"timeOfDay\" is \"9pm\""},
+      {R"({"type":"Daily","timeOfDay":"24:30"})", "\"timeOfDay\" is \"24:30\""},
+      {R"({"type":"Daily","daysOfWeek":["Monday"]})", "\"Monday\" is no day"},
+      {R"({"type":"Weekly"})", "\"\" is no day"},
+  };
+  for (const auto& [schedule, what] : cases) {
+    const auto checked = BackupPlanSchedule::check(json::parse(schedule).value());
+    EXPECT_EQ(checked.has_value(), !*what) << schedule;
+    EXPECT_THAT(checked ? "" : checked.error().description(), testing::HasSubstr(what));
+  }
 }
 
 TEST(BackupPlanSchedule, KeepsLocalTimeAcrossClockChanges) {

@@ -39,10 +39,15 @@ minutes timeOfDay(const Json& object, std::string_view key) {
   return hours(number(text.c_str())) + minutes(number(text.c_str() + text.rfind(':') + 1));
 }
 
+constexpr std::string_view kNames[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+
 weekday weekdayNamed(std::string_view name) {
-  constexpr std::string_view kNames[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
   const auto found = std::ranges::find(kNames, name);
   return weekday(found == std::end(kNames) ? 0 : static_cast<unsigned>(found - kNames));
+}
+
+bool isWeekday(std::string_view name) {
+  return std::ranges::find(kNames, name) != std::end(kNames);
 }
 
 std::bitset<7> weekdays(const Json& object, std::string_view key) {

@@ -20,6 +20,7 @@ std::chrono::sys_seconds date(std::chrono::local_seconds localTime);
 std::chrono::minutes timeOfDay(const Json& object, std::string_view key);
 // "Sun" to "Sat"; any other text is Sunday.
 std::chrono::weekday weekdayNamed(std::string_view name);
+bool isWeekday(std::string_view name);
 // A list of names, as a set that is indexed from Sunday.
 std::bitset<7> weekdays(const Json& object, std::string_view key);
 bool isOnOneOf(std::bitset<7> weekdays, std::chrono::sys_seconds time);

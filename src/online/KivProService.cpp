@@ -69,14 +69,14 @@ Result<Bytes> KivProService::executeSignedScriptRequest(const std::string& metho
   return request.perform(opDelegate_);
 }
 
-Result<> KivProService::setProGroup(const std::string& computerUUID, const RSAKey& computerKey,
-                                    const std::string& scriptKeyId, std::string_view scriptPrivateKeyPEM) const {
-  if (computerUUID.empty()) return fail(errorDomain, -1, "missing computer UUID");
-  if (scriptKeyId.empty() || scriptPrivateKeyPEM.empty())
-    return fail(errorDomain, -1, "missing script key credentials");
-  const RSAKey privateKey = TRY(RSAKey::privateKey(scriptPrivateKeyPEM, "KivRSAPrivateKeyErrorDomain"));
-  const ScriptKey scriptKey{scriptKeyId, privateKey};
+Result<KivProService::ScriptKey> KivProService::ScriptKey::open(const std::string& id, std::string_view privateKeyPEM) {
+  if (id.empty() || privateKeyPEM.empty()) return fail(errorDomain, -1, "missing script key credentials");
+  return ScriptKey{id, TRY(RSAKey::privateKey(privateKeyPEM, "KivRSAPrivateKeyErrorDomain"))};
+}
 
+Result<> KivProService::setProGroup(const std::string& computerUUID, const RSAKey& computerKey,
+                                    const ScriptKey& scriptKey) const {
+  if (computerUUID.empty()) return fail(errorDomain, -1, "missing computer UUID");
   const Bytes reply = TRY(executeSignedScriptRequest("GET", "/kivpro/v1/script/groupAssignBundle",
                                                      "computerUUID=" + computerUUID, "", scriptKey));
   const Json bundle = TRY(objectIn(reply));
@@ -88,7 +88,7 @@ Result<> KivProService::setProGroup(const std::string& computerUUID, const RSAKe
   if (!TRY(RSAKey::publicKey(publicKeyPEM, "KivRSAPublicKeyErrorDomain")).hasSamePublicKey(computerKey))
     return fail(errorDomain, -1, "the service has another public key for this computer");
 
-  const SecretBytes passphrase = TRY(privateKey.decrypt(decodeBase64(encrypted)));
+  const SecretBytes passphrase = TRY(scriptKey.key.decrypt(decodeBase64(encrypted)));
   const Bytes encryptedForComputer = TRY(computerKey.encrypt(passphrase));
   const Json assignment{{"computerUUID", computerUUID},
                         {"encryptedGroupPrivateKeyPassphrase", encodeBase64(encryptedForComputer)}};

@@ -24,16 +24,17 @@ class KivProService final {
   Result<Json> sync(const Json& params) const;  // answers an object
   Result<> saveBackupPlanStats(const Json& params) const;
 
-  // Puts this computer into the group of a script key, which an administrator made at the service. The service must
-  // know the computer's public key from a synchronisation.
-  Result<> setProGroup(const std::string& computerUUID, const RSAKey& computerKey, const std::string& scriptKeyId,
-                       std::string_view scriptPrivateKeyPEM) const;
+  // An administrator made it at the service, for a group.
+  struct ScriptKey {
+    static Result<ScriptKey> open(const std::string& id, std::string_view privateKeyPEM);
+    std::string id;
+    RSAKey key;
+  };
+  // Puts this computer into the group of the key. The service must know the computer's public key from a
+  // synchronisation.
+  Result<> setProGroup(const std::string& computerUUID, const RSAKey& computerKey, const ScriptKey& scriptKey) const;
 
  private:
-  struct ScriptKey {
-    const std::string& id;
-    const RSAKey& key;
-  };
   Result<Bytes> post(const std::string& path, const Json& body) const;
   // Every value that the service must be able to trust is part of what is signed.
   Result<Bytes> executeSignedScriptRequest(const std::string& method, const std::string& path, const std::string& query,

@@ -51,7 +51,8 @@ TEST_F(KivProServiceTest, GivesTheGroupsPassphraseToThisComputerOnly) {
   const RSAKey computer = RSAKey::generate(kDomain).value(), script = RSAKey::generate(kDomain).value();
   Json bundle;
   answer_ = [&](const TestHTTPRequest&) { return TestHTTPResponse{.body = json::write(bundle)}; };
-  const auto join = [&] { return service_.setProGroup("serial", computer, "key 1", script.privateKeyPEM().value()); };
+  const auto scriptKey = KivProService::ScriptKey::open("key 1", script.privateKeyPEM().value()).value();
+  const auto join = [&] { return service_.setProGroup("serial", computer, scriptKey); };
 
   bundle = {{"encryptedGroupPassphraseForScript", encodeBase64(script.encrypt(bytesOf("passphrase")).value())},
             {"computerPublicKey", ""}};

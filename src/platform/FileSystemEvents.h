@@ -21,6 +21,9 @@ class FileSystemEvents {
   virtual ~FileSystemEvents() = default;
   // All changes since the last call (at the first: since the object was made), up to the moment of this one.
   virtual FileSystemChanges read() = 0;
+  // Where files are open for writing, or mapped for it. They may have changed without an event, which comes only when
+  // they are closed. To be called before read(), which then has those that were just closed.
+  virtual FileSystemChanges openFiles() = 0;
   // Returns when there is something to read. False when stopped.
   virtual bool waitForEvents(std::stop_token stop) = 0;
 };
@@ -29,8 +32,7 @@ class FileSystemEvents {
 //
 // Disks are watched as wholes, under their first mount point. What is mounted from elsewhere, a second time or only in
 // part is among the subtrees of every answer, as is a file system that can't be watched. A changed file with several
-// links makes a subtree of its whole file system, since nobody knows where the others are. Changes through a memory map
-// are not seen until it goes.
+// links makes a subtree of its whole file system, since nobody knows where the others are.
 Result<std::unique_ptr<FileSystemEvents>> systemFileSystemEvents();
 
 }  // namespace kiv

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
@@ -21,6 +22,11 @@ namespace fs = std::filesystem;
 using testing::Contains;
 using testing::Not;
 
+// A linked file that any program changes makes a subtree of the whole disk.
+bool isBelow(const std::string& path, const std::vector<std::string>& subtrees) {
+  return std::ranges::any_of(subtrees, [&](const std::string& subtree) { return path.starts_with(subtree); });
+}
+
 class FileSystemEventsTest : public testing::Test {
  protected:
   void SetUp() override {
@@ -28,10 +34,10 @@ class FileSystemEventsTest : public testing::Test {
     if (!events) GTEST_SKIP() << events.error().description();
     events_ = *std::move(events);
     for (const std::string& path : events_->read().subtrees)
-      if (directory_.starts_with(path)) GTEST_SKIP() << "changes can't be watched on " << path;
+      if (isBelow(directory_, {path})) GTEST_SKIP() << "changes can't be watched on " << path;
   }
   ~FileSystemEventsTest() override {
-    shell("umount -q $0/second; umount -q $0/disk");
+    shell("umount -q $0/second; umount -q $0/disk; umount -q $0/*/disk");
     fs::remove_all(directory_);
   }
 
@@ -74,9 +80,8 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   // A change through one link is seen where the other is.
   const std::string linked = other + "/linked";
   ASSERT_EQ(::link((other + "/file").c_str(), linked.c_str()), 0);
-  const auto isAround = [&](const std::string& subtree) { return changed.starts_with(subtree); };
   ASSERT_EQ(::truncate(linked.c_str(), 3), 0);
-  EXPECT_TRUE(std::ranges::any_of(events_->read().subtrees, isAround));
+  EXPECT_TRUE(isBelow(changed, events_->read().subtrees));
 
   // These may stand where others stood, which had changed elsewhere or are gone.
   fs::create_directory(changed + "/sub");
@@ -85,6 +90,49 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   const auto seen = events_->read();
   EXPECT_THAT(seen.directories, Contains(other));
   EXPECT_THAT(seen.subtrees, Contains(changed + "/moved"));
+}
+
+TEST_F(FileSystemEventsTest, FindsAFileThatWasChangedThroughALostLink) {
+  const std::string kept = directory_ + "/kept";
+  for (const char* lose : {"rm gone/link", "mv new gone/link", "mv gone/link new", "rm -r gone", "mv gone new/gone"}) {
+    ASSERT_TRUE(shell("cd $0 && rm -rf * && mkdir kept gone && touch kept/file && ln kept/file gone/link"));
+    ASSERT_TRUE(shell(std::string_view(lose).ends_with("/gone") ? "mkdir $0/new" : "touch $0/new"));
+    events_->read();
+    ASSERT_TRUE(shell(std::string("cd $0 && echo content > gone/link && ") + lose));
+    const auto seen = events_->read();
+    EXPECT_TRUE(std::ranges::count(seen.directories, kept) || isBelow(kept, seen.subtrees)) << lose;
+  }
+}
+
+TEST_F(FileSystemEventsTest, TellsWhereFilesAreOpenForWriting) {
+  for (const char* name : {"/written", "/mapped", "/read", "/image", "/elsewhere"})
+    fs::create_directory(directory_ + name);
+  const auto open = [&](const char* path, int flags) {
+    return Descriptor(::open((directory_ + path).c_str(), flags | O_CREAT | O_CLOEXEC, 0600));
+  };
+  const Descriptor written = open("/written/file", O_WRONLY), read = open("/read/file", O_RDONLY);
+  Descriptor mapped = open("/mapped/file", O_RDWR);
+  void* const map = ::mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED, mapped.get(), 0);
+  mapped.reset();
+  const auto tells = [&](const std::string& name) {
+    const auto open = events_->openFiles();
+    return std::ranges::count(open.directories, directory_ + name) || isBelow(directory_ + name, open.subtrees);
+  };
+  EXPECT_TRUE(tells("/written") && tells("/mapped"));
+  EXPECT_THAT(events_->openFiles().directories, Not(Contains(directory_ + "/read")));
+  ::munmap(map, 1);
+  EXPECT_THAT(events_->openFiles().directories, Not(Contains(directory_ + "/mapped")));
+
+  // In a container, the file has another path.
+  if (!shell("cd $0 && mkfifo ready end && (unshare -m sh -c 'mount --bind elsewhere /mnt && exec 3>/mnt/file; "
+             "echo $? >ready; read end <end' 2>/dev/null &) && read status <ready && exit $status"))
+    GTEST_SKIP() << "no right to mount";
+  EXPECT_TRUE(tells("/elsewhere"));
+  EXPECT_TRUE(shell("echo >$0/end"));
+
+  if (!shell("cd $0 && mkdir disk && mkfs.ext4 -q image/file 8M && mount -o loop image/file disk"))
+    GTEST_SKIP() << "a disk image can't be mounted";
+  EXPECT_TRUE(tells("/image"));
 }
 
 TEST_F(FileSystemEventsTest, FollowsMounts) {
@@ -96,6 +144,16 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
   auto seen = events_->read();
   EXPECT_THAT(seen.directories, Contains(disk));
   EXPECT_THAT(seen.subtrees, Not(Contains(disk)));
+
+  // To rename a directory above it does not mark the mount table.
+  ASSERT_TRUE(shell("cd $0 && mkdir above && umount disk && mkdir above/disk && mount -o loop image above/disk"));
+  events_->read();
+  ASSERT_TRUE(shell("cd $0 && mv above renamed && touch renamed/disk/file"));
+  EXPECT_THAT(events_->read().subtrees, Contains(directory_ + "/renamed/disk"));
+  ASSERT_TRUE(shell("touch $0/renamed/disk/file"));
+  EXPECT_THAT(events_->read().directories, Contains(directory_ + "/renamed/disk"));
+  ASSERT_TRUE(shell("cd $0 && umount renamed/disk && mount -o loop image disk"));
+  events_->read();
 
   // Events name only the first place of the two.
   ASSERT_TRUE(shell("mount --bind $0/disk $0/second"));

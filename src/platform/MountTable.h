@@ -14,6 +14,7 @@ namespace kiv {
 
 // One mounted file system, or a directory of one that is mounted by itself.
 struct MountedFileSystem {
+  uint64_t id = 0;  // of the mount
   std::string mountPoint;
   std::string root = "/";  // the directory of the file system that is mounted there
   std::string source;      // the path of a device, the address of a share, or just a word
@@ -21,13 +22,15 @@ struct MountedFileSystem {
   dev_t device = 0;
   std::optional<std::string> uuid;
   std::optional<std::string> label;
-  uid_t owner = 0;  // not 0: only this user can read it
+  std::optional<std::string> upperDirectory;  // where an overlay keeps what is written to it
+  uid_t owner = 0;                            // not 0: only this user can read it
   bool isLocal = true;
   bool isDiskImage = false;
   bool isHidden = false;  // not meant for users: parts of the system, or marked so
   bool readOnly = false;
   bool ignoresSetuid = false;
 
+  bool operator==(const MountedFileSystem&) const = default;
   bool isPseudo() const;  // keeps nothing of its own that would outlast a restart
 };
 

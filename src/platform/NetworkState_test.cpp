@@ -1,7 +1,10 @@
 #include "platform/NetworkState.h"
 
 #include <gtest/gtest.h>
+#include <linux/genetlink.h>
+#include <linux/nl80211.h>
 #include <sched.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,6 +12,43 @@
 #include <fstream>
 
 #include "platform/Reachability.h"
+
+// A kernel with Wi-Fi, while the network has a name. It answers as the headers of nl80211 say.
+static std::string networkName, reply;
+
+extern "C" int access(const char* path, int mode) noexcept {
+  if (!networkName.empty() && std::string_view(path).ends_with("/phy80211")) return 0;
+  return static_cast<int>(::syscall(SYS_faccessat, AT_FDCWD, path, mode));
+}
+extern "C" ssize_t send(int socket, const void* request, size_t size, int flags) {
+  if (networkName.empty()) return ::syscall(SYS_sendto, socket, request, size, flags, nullptr, 0);
+  constexpr uint16_t kFamily = 28;
+  struct Request {
+    nlmsghdr header;
+    genlmsghdr about;
+    nlattr attribute;
+    char value[8];
+  };
+  const Request& asked = *static_cast<const Request*>(request);
+  const auto answer = [&](uint16_t type, std::string_view value) {
+    const nlattr other{NLA_HDRLEN + 1, 99}, attribute{static_cast<uint16_t>(NLA_HDRLEN + value.size()), type};
+    nlmsghdr header = asked.header;
+    header.nlmsg_len = static_cast<uint32_t>(NLMSG_HDRLEN + GENL_HDRLEN + 2 * NLA_HDRLEN + 4 + NLA_ALIGN(value.size()));
+    const auto add = [](const auto& part) { reply.append(reinterpret_cast<const char*>(&part), sizeof part); };
+    reply.clear();
+    add(header), add(asked.about), add(other), reply.append("x\0\0\0", 4), add(attribute), reply += value;
+    reply.resize(header.nlmsg_len);
+  };
+  if (asked.header.nlmsg_type == GENL_ID_CTRL && std::string_view(asked.value) == "nl80211")
+    answer(CTRL_ATTR_FAMILY_ID, {reinterpret_cast<const char*>(&kFamily), sizeof kFamily});
+  else if (asked.header.nlmsg_type == kFamily && asked.about.cmd == NL80211_CMD_GET_INTERFACE)
+    answer(NL80211_ATTR_SSID, networkName);
+  return static_cast<ssize_t>(size);
+}
+extern "C" ssize_t recv(int socket, void* buffer, size_t size, int flags) {
+  if (networkName.empty()) return ::syscall(SYS_recvfrom, socket, buffer, size, flags, nullptr, nullptr);
+  return static_cast<ssize_t>(reply.copy(static_cast<char*>(buffer), size));
+}
 
 namespace kiv {
 namespace {
@@ -54,6 +94,13 @@ TEST_F(NetworkStateTest, ByteCountsOfAllInterfaces) {
   ASSERT_TRUE(bytes);
   EXPECT_EQ(bytes->in, 5'000'001'000);
   EXPECT_EQ(bytes->out, 1'070);
+}
+
+TEST(NetworkState, KnowsTheNameOfTheWiFiNetwork) {
+  if (NetworkState::networkInterfaceSet()->networkInterfaces.empty()) GTEST_SKIP() << "no interface";
+  networkName = "Caf\xc3\xa9 7";
+  EXPECT_EQ(NetworkState::currentWiFiNetworkName(), networkName);
+  networkName.clear();
 }
 
 // Runs in a child process, in a network of its own that has no route at all.

@@ -29,6 +29,10 @@ void addListedItem(ItemsByName& items, Item item, const std::string& directoryPa
   items[item.name] = std::move(item);
 }
 
+bool mayBeUnlisted(Date stored) {
+  return std::chrono::abs(now() - stored) < std::chrono::minutes(10);
+}
+
 std::vector<std::string> separateVersionIds(std::string_view versionIds) {
   std::vector<std::string> ids;
   for (const auto id : std::views::split(versionIds, ' '))

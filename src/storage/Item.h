@@ -36,6 +36,9 @@ using ItemsByName = std::map<std::string, Item>;
 // Takes an entry of a provider's listing. One whose name would lead elsewhere when it is joined to a path is left out.
 void addListedItem(ItemsByName& items, Item item, const std::string& directoryPath);
 
+// Some services list a new object only after a while. Whether one that was stored then may still be missing.
+bool mayBeUnlisted(Date stored);
+
 // Each of Item::versionIds.
 std::vector<std::string> separateVersionIds(std::string_view versionIds);
 

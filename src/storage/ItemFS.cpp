@@ -16,6 +16,9 @@ Result<uint64_t> ItemFS::freeBytesAtPath(const std::string&) {
 Result<> ItemFS::clearItemIdCache() {
   return {};
 }
+Result<> ItemFS::forgetListings(const std::string&) {
+  return {};
+}
 
 Result<Bytes> ItemFS::contentsOfFileAtPathWithGeneration(const std::string&, const std::string&, DataTransferDelegate*,
                                                          OpDelegate*) {

@@ -52,6 +52,9 @@ class ItemFS {
   virtual Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) = 0;
   virtual Result<uint64_t> freeBytesAtPath(const std::string& path);  // no limit: the largest signed 64-bit value
   virtual Result<> clearItemIdCache();
+  // For whoever removes what a listing lacks: the next listings of the directory and of all below it are asked of the
+  // provider, whatever is remembered of them.
+  virtual Result<> forgetListings(const std::string& directory);
 
   // Versions and locks; some object stores only.
   virtual Result<Bytes> contentsOfFileAtPathWithGeneration(const std::string& path, const std::string& generation,

@@ -160,6 +160,18 @@ TEST_P(ItemFSContract, RemovesWhatIsNamedAndNothingElse) {
   EXPECT_EQ(names("folder"), std::vector<std::string>{"a"});
 }
 
+TEST_P(ItemFSContract, ListsAfreshWhatOthersHaveChanged) {
+  ASSERT_TRUE(create(bytesOf("x"), "folder/below/ours"));
+  names("folder");
+  names("folder/below");
+  const auto other = place_->open();
+  for (const char* path : {"folder/below/theirs", "folder/new"})
+    ASSERT_TRUE(other->createFile(bytesOf("x"), at(path), {}, {}, nullptr, nullptr)) << path;
+  ASSERT_TRUE(fs_->forgetListings(at("folder")));
+  EXPECT_EQ(names("folder"), (std::vector<std::string>{"below", "new"}));
+  EXPECT_EQ(names("folder/below"), (std::vector<std::string>{"ours", "theirs"}));
+}
+
 TEST_P(ItemFSContract, SaysWhatIsMissing) {
   ASSERT_TRUE(create(bytesOf("x"), "object"));
   for (const char* missing : {"missing", "missing/too", "objec"}) {

@@ -33,7 +33,11 @@ class MemoryItemFS : public ItemFS {
   }
   Result<Item> itemAtPath(const std::string& path, OpDelegate*) override {
     const Bytes contents = TRY(request("item", path));
-    return Item{.name = lastPathComponent(path), .fileSize = contents.size()};
+    const std::lock_guard lock(mutex);
+    const auto date = dates.find(path);
+    return Item{.name = lastPathComponent(path),
+                .fileSize = contents.size(),
+                .fileLastModified = date == dates.end() ? std::nullopt : std::optional(date->second)};
   }
   Result<Bytes> contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*, OpDelegate*) override {
     return request("contents", path);
@@ -67,6 +71,7 @@ class MemoryItemFS : public ItemFS {
 
   std::mutex mutex;
   std::map<std::string, Bytes> files;
+  std::map<std::string, Date> dates;    // those that an item has
   std::map<std::string, int> requests;  // "contents /a": how often
   // Asked before a file is created or removed, on any thread and without the lock: may take its time, and may refuse.
   std::function<Result<>(std::string_view change, const std::string& path)> beforeChange;

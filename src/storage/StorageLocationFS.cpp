@@ -104,18 +104,30 @@ Result<bool> StorageLocationFS::itemExistsAtRelativePath(const std::string& rela
   return item.has_value();
 }
 
+constexpr const char* kUnreadFile = "unreadFile";
+
+template <class Content>
+static Result<Content> marked(Result<Content> content, const std::string& path) {
+  if (content || content.error().isNotFound()) return content;
+  return fail(content.error().with(kUnreadFile, path));
+}
+
+bool StorageLocationFS::couldNotRead(const Error& error) {
+  return error.text(kUnreadFile).has_value();
+}
+
 Result<Bytes> StorageLocationFS::contentsOfFileAtRelativePath(const std::string& relativePath,
                                                               DataTransferDelegate* dtd, OpDelegate* opDelegate,
                                                               bool refreshItemIdCacheIfNotFound) const {
   const std::string path = TRY(fullPath(relativePath));
-  return opened_.itemFS->contentsOfFileAtPath(path, refreshItemIdCacheIfNotFound, dtd, opDelegate);
+  return marked(opened_.itemFS->contentsOfFileAtPath(path, refreshItemIdCacheIfNotFound, dtd, opDelegate), path);
 }
 
 Result<uint64_t> StorageLocationFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& relativePath,
                                                         ByteSpan buffer, DataTransferDelegate* dtd,
                                                         OpDelegate* opDelegate) const {
   const std::string path = TRY(fullPath(relativePath));
-  return opened_.itemFS->readContentsOfRange(range, path, buffer, dtd, opDelegate);
+  return marked(opened_.itemFS->readContentsOfRange(range, path, buffer, dtd, opDelegate), path);
 }
 
 Result<Item> StorageLocationFS::createFile(ByteView contents, const std::string& relativePath,
@@ -168,6 +180,11 @@ Result<> StorageLocationFS::clearItemIdCache() const {
   TRY(checkAvailable());
   LOG_DEBUG("clearing item ID cache");
   return opened_.itemFS->clearItemIdCache();
+}
+
+Result<> StorageLocationFS::forgetListingsAtRelativePath(const std::string& relativePath) const {
+  const std::string path = TRY(fullPath(relativePath));
+  return opened_.itemFS->forgetListings(path);
 }
 
 Result<Bytes> StorageLocationFS::contentsOfFileAtRelativePathWithGeneration(const std::string& relativePath,

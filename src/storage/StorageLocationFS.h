@@ -45,6 +45,8 @@ class StorageLocationFS final {
                                              OpDelegate* opDelegate, bool refreshItemIdCacheIfNotFound = true) const;
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& relativePath, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
+  // Whether an error began with one of these two and is not -2. Then nothing is lost: later the file may be read.
+  static bool couldNotRead(const Error& error);
   // Refuses with -47 what begins with 100 zero bytes, or has no others: no object does, so the memory is corrupt.
   Result<Item> createFile(ByteView contents, const std::string& relativePath,
                           const std::optional<std::string>& storageClass, std::optional<Date> lockUntil,
@@ -55,6 +57,7 @@ class StorageLocationFS final {
   Result<> removeDirectoryAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<uint64_t> freeBytesAtRelativePath(const std::string& relativePath) const;
   Result<> clearItemIdCache() const;
+  Result<> forgetListingsAtRelativePath(const std::string& relativePath) const;
 
   Result<Bytes> contentsOfFileAtRelativePathWithGeneration(const std::string& relativePath,
                                                            const std::string& generation, DataTransferDelegate* dtd,

@@ -2,12 +2,13 @@
 
 #include <charconv>
 
+#include "backupset/earlier/Kiv5Commits.h"
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"
-#include "core/crypto/Decryptor.h"
+#include "core/crypto/Encryptor.h"
 
 namespace kiv {
 namespace {
@@ -84,11 +85,14 @@ std::vector<Kiv5BucketExclude> excludes(const Json& plist, std::string_view loca
 }
 
 // In encryption version 1, settings are encrypted with a salt of their own.
-Result<Bytes> decryptSettings(ByteView settings, const KeySet& keySet) {
-  const auto ownKeySet = std::make_shared<const KeySet>(
+std::shared_ptr<const KeySet> settingsKeySet(const KeySet& keySet) {
+  return std::make_shared<const KeySet>(
       keySet.encryptionVersion(), keySet.encryptionKey(), keySet.hmacKey(),
       keySet.encryptionVersion() == 1 ? secretBytes(bytesOf("FenlorQD")) : keySet.blobIdSalt(), SecretBytes());
-  const auto decryptor = TRY(Decryptor::create(ownKeySet));
+}
+
+Result<Bytes> decryptSettings(ByteView settings, const KeySet& keySet) {
+  const auto decryptor = TRY(Decryptor::create(settingsKeySet(keySet)));
   auto decrypted = decryptor->decrypt(settings, true);
   if (!decrypted) return fail(kiv5ObjectError(decrypted.error()));
   return decrypted;
@@ -109,13 +113,17 @@ Result<Kiv5Bucket> Kiv5Bucket::read(const StorageLocationFS& slfs, const std::st
   Bytes settings = TRY(slfs.contentsOfFileAtRelativePath(path, nullptr, opDelegate));
   if (textOf(settings).starts_with(kEncrypted))
     settings = TRY(decryptSettings(ByteView(settings).subspan(kEncrypted.size()), keySet));
-  auto parsed = PropertyList::parse(settings);
-  if (!parsed || !parsed->is_object())
-    return fail(errorDomain, kUnreadable,
-                fmt::format("Error reading Kiv 5 XML data from {}:{}: {}", slfs.description(), path,
-                            parsed ? "not a dictionary" : parsed.error().description()));
+  auto bucket = parse(computerUUID, bucketUUID, settings);
+  if (bucket) return bucket;
+  return fail(errorDomain, kUnreadable,
+              fmt::format("Error reading Kiv 5 XML data from {}:{}: {}", slfs.description(), path,
+                          bucket.error().description()));
+}
 
-  const Json& plist = *parsed;
+Result<Kiv5Bucket> Kiv5Bucket::parse(const std::string& computerUUID, const std::string& bucketUUID,
+                                     ByteView settings) {
+  Json plist = TRY(PropertyList::parse(settings));
+  if (!plist.is_object()) return fail(errorDomain, kUnreadable, "not a dictionary");
   Kiv5Bucket bucket{.computerUUID = computerUUID, .bucketUUID = bucketUUID};
   bucket.bucketName = unescapedText(plist, "BucketName");
   bucket.localPath = unescapedText(plist, "LocalPath");
@@ -133,7 +141,7 @@ Result<Kiv5Bucket> Kiv5Bucket::read(const StorageLocationFS& slfs, const std::st
   bucket.bucketExcludes = excludes(plist, bucket.localPath.value_or(""));
   bucket.vaultCreatedDate = dateSince2001(plist, "VaultCreatedTime");
   bucket.plistDeletedDate = dateSince2001(plist, "PlistDeletedTime");
-  bucket.jsonRepresentation = *std::move(parsed);
+  bucket.jsonRepresentation = std::move(plist);
   return bucket;
 }
 
@@ -141,7 +149,9 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
                                                     const KeySet& keySet, OpDelegate* opDelegate) {
   const std::string directory = bucketsDirectory(computerUUID);
   std::vector<Kiv5Bucket> buckets;
-  for (const auto& [name, item] : TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate))) {
+  std::map<std::string, Error> damaged;  // by UUID
+  const auto settings = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate));
+  for (const auto& [name, item] : settings) {
     if (!BackupSetPaths::isBackupSetUUID(name)) {
       LOG_WARN("ignoring {}/{}", directory, name);
       continue;
@@ -149,12 +159,49 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
     auto bucket = read(slfs, computerUUID, name, keySet, opDelegate);
     if (bucket)
       buckets.push_back(*std::move(bucket));
-    else if (bucket.error().code() == kUnreadable || bucket.error().isNotFound())
-      LOG_WARN("{}", bucket.error());
-    else
+    else if (StorageLocationFS::couldNotRead(bucket.error()))
       return fail(bucket.error());
+    else
+      damaged.emplace(name, bucket.error());
+  }
+  // Version 5 removes what it deletes from here, too: else the settings alone are lost.
+  const std::string data = fmt::format("/{}/bucketdata", computerUUID);
+  const auto folders = slfs.itemsByNameInDirectoryWithRelativePath(data, opDelegate);
+  if (!folders && !folders.error().isNotFound()) return fail(folders.error());
+  for (const auto& [name, item] : folders.value_or(ItemsByName()))
+    if (BackupSetPaths::isBackupSetUUID(name) && !settings.contains(name) &&
+        TRY(slfs.itemExistsAtRelativePath(fmt::format("{}/{}/refs/heads/master", data, name), opDelegate)))
+      damaged.emplace(name, Error(errorDomain, -2, "it is missing"));
+  for (const auto& [uuid, damage] : damaged) {
+    LOG_ERROR("{}/{} is damaged: {}", directory, uuid, damage);
+    if (auto bucket = TRY(recover(slfs, computerUUID, uuid, keySet, opDelegate)))
+      buckets.push_back(*std::move(bucket));
+    else if (damage.code() == KeySet::kWrongPassword && keySet.encryptionVersion() == 1 && buckets.empty())
+      return fail(damage);  // nothing else may tell that the password is wrong
   }
   return buckets;
+}
+
+Result<std::optional<Kiv5Bucket>> Kiv5Bucket::recover(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                                      const std::string& bucketUUID, const KeySet& keySet,
+                                                      OpDelegate* opDelegate) {
+  const auto decryptor = TRY(Decryptor::create(std::make_shared<const KeySet>(keySet)));
+  const auto commits = TRY(readAllKiv5Commits(slfs, computerUUID, bucketUUID, *decryptor, opDelegate));
+  const Kiv5Commit* newest = nullptr;
+  for (const auto& [name, commit] : commits)
+    if (!commit.bucketXMLData.empty() && (!newest || newest->creationDate < commit.creationDate)) newest = &commit;
+  if (!newest) return std::nullopt;
+  auto bucket = parse(computerUUID, bucketUUID, bytesOf(newest->bucketXMLData));
+  if (!bucket) return std::nullopt;
+  const auto encryptor = TRY(Encryptor::create(settingsKeySet(keySet)));
+  const Bytes encrypted = TRY(encryptor->encrypt(bytesOf(newest->bucketXMLData), true));
+  Bytes file(kEncrypted.begin(), kEncrypted.end());
+  file.insert(file.end(), encrypted.begin(), encrypted.end());
+  const std::string path = fmt::format("{}/{}", bucketsDirectory(computerUUID), bucketUUID);
+  const auto stored = slfs.createFile(file, path, {}, {}, nullptr, opDelegate);
+  // Harmless for who only looks; the next one tries again.
+  if (!stored) LOG_ERROR("failed to store {}, as the newest backup has it: {}", path, stored.error());
+  return bucket;
 }
 
 }  // namespace kiv

@@ -43,9 +43,16 @@ struct Kiv5Bucket {
   // A bucket that doesn't exist is -2.
   static Result<Kiv5Bucket> read(const StorageLocationFS& slfs, const std::string& computerUUID,
                                  const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate);
-  // All of a computer. One whose settings are no property list is left out.
+  // All of a computer. Damaged settings are made whole from those that the newest backup has; a folder that has neither
+  // is left out.
   static Result<std::vector<Kiv5Bucket>> readAll(const StorageLocationFS& slfs, const std::string& computerUUID,
                                                  const KeySet& keySet, OpDelegate* opDelegate);
+
+ private:
+  static Result<Kiv5Bucket> parse(const std::string& computerUUID, const std::string& bucketUUID, ByteView settings);
+  static Result<std::optional<Kiv5Bucket>> recover(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                                   const std::string& bucketUUID, const KeySet& keySet,
+                                                   OpDelegate* opDelegate);
 };
 
 }  // namespace kiv

@@ -8,12 +8,13 @@
 namespace kiv {
 
 Kiv5CacheJob::Kiv5CacheJob(PackSetId id, StorageLocation location, const StorageServices& services,
-                           OpenKeySet openKeySet, OpDelegate& opDelegate)
+                           OpenKeySet openKeySet, OpDelegate& opDelegate, bool anew)
     : id_(std::move(id)),
       location_(std::move(location)),
       services_(services),
       openKeySet_(std::move(openKeySet)),
-      opDelegate_(opDelegate) {}
+      opDelegate_(opDelegate),
+      anew_(anew) {}
 
 Result<> Kiv5CacheJob::opShouldContinue() {
   if (stop_.stop_requested()) return fail(errorDomain, kStopRequested, "abort requested");
@@ -60,12 +61,13 @@ void Kiv5CacheJob::run() {
 
 Result<> Kiv5CacheJob::cacheIndexes() {
   const auto slfs = TRY(StorageLocationFS::open(location_, services_, this));
+  if (anew_) TRY(slfs.forgetListingsAtRelativePath(id_.packsDirectory()));
   const std::set<std::string> packs = TRY(packsAtLocation(slfs));
   const auto database = TRY(PackSetDB::open(id_));
   std::set<std::string> cached = TRY(database->packSHA1s());
   std::set<std::string> gone, missing;
   std::ranges::set_difference(cached, packs, std::inserter(gone, gone.end()));
-  if (!gone.empty()) {
+  if (anew_ || !gone.empty()) {
     TRY(database->forget(gone));
     cached.clear();
   }
@@ -110,28 +112,33 @@ Result<std::set<std::string>> Kiv5CacheJob::packsAtLocation(const StorageLocatio
 
 Result<> Kiv5CacheJob::loadIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& pack) {
   const std::string path = fmt::format("{}/{}", id_.indexesDirectory(), pack);
-  const auto read = [&](std::string_view ending) {
-    return slfs.contentsOfFileAtRelativePath(path + std::string(ending), nullptr, this, false);
-  };
-  const bool isStandard = id_.storageType != BlobKey::kGlacier && id_.storageType != BlobKey::kS3Glacier;
-  auto file = read(".index2");
-  if (!file && file.error().isNotFound()) file = read(".index");
-  if (!file && !file.error().isNotFound()) return fail(file.error());
-  if (file && !(file->empty() && isStandard)) {
-    const PackIndex index = TRY(PackIndex::parse(pack, *file, id_.isInVault()));
-    return database.insert(index);
+  for (const char* ending : {".index2", ".index"}) {
+    const auto file = slfs.contentsOfFileAtRelativePath(path + ending, nullptr, this, false);
+    if (!file && !file.error().isNotFound()) return fail(file.error());
+    if (!file || (file->empty() && !id_.isInVault())) continue;  // it was cut off when it was written
+    const auto index = PackIndex::parse(pack, *file, id_.isInVault());
+    if (index) return database.insert(*index);
+    if (id_.isInVault()) return fail(index.error());
+    LOG_WARN("{}; making a new one", index.error());
   }
+  return makeIndex(slfs, database, pack);
+}
 
-  // It is missing, or was cut off when it was written.
-  if (!isStandard) return fail(errorDomain, PackIndex::kUnusable, fmt::format("missing index for {}.pack", path));
-  const Bytes content = TRY(slfs.contentsOfFileAtRelativePath(path + ".pack", nullptr, this));
+Result<> Kiv5CacheJob::makeIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& pack) {
+  const std::string path = fmt::format("{}/{}.pack", id_.packsDirectory(), pack);
+  const auto missing = [&] { return fail(errorDomain, PackIndex::kUnusable, "missing index for " + path); };
+  if (id_.isInVault()) return missing();
+  const auto content = slfs.contentsOfFileAtRelativePath(path, nullptr, this);
+  if (!content && id_.storageType == BlobKey::kS3Glacier) return missing();  // it is archived
+  if (!content) return fail(content.error());
   const auto decryptor = TRY(openDecryptor(slfs));
-  const PackIndex index = TRY(PackIndex::ofPack(pack, content, *decryptor));
+  const PackIndex index = TRY(PackIndex::ofPack(pack, *content, *decryptor));
   TRY(database.insert(index));
-  if (!index.isComplete) return fail(errorDomain, PackIndex::kUnusable, fmt::format("{}.pack is damaged", path));
-  const auto stored = slfs.createFile(index.file(), path + ".index2", {}, {}, nullptr, this);
+  if (!index.isComplete) return fail(errorDomain, PackIndex::kUnusable, fmt::format("{} is damaged", path));
+  const std::string indexPath = fmt::format("{}/{}.index2", id_.indexesDirectory(), pack);
+  const auto stored = slfs.createFile(index.file(), indexPath, {}, {}, nullptr, this);
   // Harmless: this computer has it now, and another one makes it again.
-  if (!stored) LOG_WARN("failed to store the index of {}.pack: {}", path, stored.error());
+  if (!stored) LOG_WARN("failed to store the index of {}: {}", path, stored.error());
   return {};
 }
 

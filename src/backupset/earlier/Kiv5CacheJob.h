@@ -26,9 +26,9 @@ class Kiv5CacheJob final : private OpDelegate {
     return [keySet = std::move(keySet)](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; };
   }
 
-  // The delegate ends the job, as does requestStop().
+  // The delegate ends the job, as does requestStop(). One that works anew takes no index as copied yet.
   Kiv5CacheJob(PackSetId id, StorageLocation location, const StorageServices& services, OpenKeySet openKeySet,
-               OpDelegate& opDelegate);
+               OpDelegate& opDelegate, bool anew);
 
   const PackSetId& id() const { return id_; }
   void run();
@@ -54,6 +54,7 @@ class Kiv5CacheJob final : private OpDelegate {
   Result<> cacheIndexes();
   Result<std::set<std::string>> packsAtLocation(const StorageLocationFS& slfs);
   Result<> loadIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& packSHA1);
+  Result<> makeIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& packSHA1);
   Result<std::shared_ptr<const Decryptor>> openDecryptor(const StorageLocationFS& slfs);
 
   const PackSetId id_;
@@ -61,6 +62,7 @@ class Kiv5CacheJob final : private OpDelegate {
   const StorageServices& services_;
   const OpenKeySet openKeySet_;
   OpDelegate& opDelegate_;
+  const bool anew_;
   std::stop_source stop_;
 
   std::mutex decryptorMutex_;  // guards decryptor_, and is held while it is made: the others wait

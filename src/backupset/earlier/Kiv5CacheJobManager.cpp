@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backupset/earlier/Kiv5Repo.h"
+#include "core/base/ThreadIfAllowed.h"
 
 namespace kiv {
 
@@ -24,21 +25,24 @@ Kiv5CacheJobManager::Job* Kiv5CacheJobManager::runningJob(const PackSetId& id) {
 }
 
 Kiv5CacheJobManager::Job& Kiv5CacheJobManager::beginJob(const StorageLocation& location, const PackSetId& id,
-                                                        Kiv5CacheJob::OpenKeySet openKeySet) {
-  const auto job = std::make_shared<Kiv5CacheJob>(id, location, services_, std::move(openKeySet), opDelegate_);
-  return jobs_.emplace_back(job, std::jthread([job] { job->run(); }));
+                                                        Kiv5CacheJob::OpenKeySet openKeySet, bool anew) {
+  const auto job = std::make_shared<Kiv5CacheJob>(id, location, services_, std::move(openKeySet), opDelegate_, anew);
+  auto thread = threadIfAllowed([job] { job->run(); });
+  if (!thread.joinable()) job->run();
+  return jobs_.emplace_back(job, std::move(thread));
 }
 
 Result<Kiv5CacheJobManager::Outcome> Kiv5CacheJobManager::cacheIndexes(const StorageLocation& location,
                                                                        const Kiv5Bucket& bucket,
                                                                        const Kiv5CacheJob::OpenKeySet& openKeySet,
                                                                        OpDelegate* opDelegate,
-                                                                       const DidProcess& didProcess) {
+                                                                       const DidProcess& didProcess, bool anew) {
   Outcome all;
   for (const PackSetId& id : Kiv5Repo::packSets(bucket, location.dbId.value_or(0))) {
-    const Outcome outcome = TRY(cacheIndex(location, id, openKeySet, opDelegate, [&](uint64_t processed) {
+    const auto didProcessHere = [&](uint64_t processed) {
       if (didProcess) didProcess(all.processed + processed);
-    }));
+    };
+    const Outcome outcome = TRY(cacheIndex(location, id, openKeySet, opDelegate, didProcessHere, anew));
     all.processed += outcome.processed;
     all.packErrors.insert(all.packErrors.end(), outcome.packErrors.begin(), outcome.packErrors.end());
   }
@@ -49,17 +53,17 @@ Result<Kiv5CacheJobManager::Outcome> Kiv5CacheJobManager::cacheIndex(const Stora
                                                                      const PackSetId& id,
                                                                      const Kiv5CacheJob::OpenKeySet& openKeySet,
                                                                      OpDelegate* opDelegate,
-                                                                     const DidProcess& didProcess) {
+                                                                     const DidProcess& didProcess, bool anew) {
   std::shared_ptr<Kiv5CacheJob> job;
   bool isOwn = false;
   // Who began it may also have ended it, or have had the wrong password.
-  while (!job || job->stopRequested() || (!isOwn && (job->failure() || !job->packErrors().empty()))) {
+  while (!job || job->stopRequested() || (!isOwn && (anew || job->failure() || !job->packErrors().empty()))) {
     TRY(shouldContinue(opDelegate));
     {
       const std::lock_guard lock(mutex_);
       const Job* const running = runningJob(id);
       isOwn = !running;
-      job = (running ? *running : beginJob(location, id, openKeySet)).job;
+      job = (running ? *running : beginJob(location, id, openKeySet, anew)).job;
     }
     while (!job->waitForEnd(200ms)) {
       TRY(shouldContinue(opDelegate));

@@ -24,7 +24,8 @@ class Kiv5CacheJobManager final {
   ~Kiv5CacheJobManager();  // ends all jobs
 
   // For whoever is going to read a bucket: waits until all indexes that it needs are there. Joins jobs that run, and
-  // begins those that don't. The delegate ends only the waiting of this caller, soon.
+  // begins those that don't. The delegate ends only the waiting of this caller, soon. When something was not found, ask
+  // once more with `anew`, before it counts as lost: copies of another day or program may lack it.
   struct Outcome {
     uint64_t processed = 0;  // packs
     std::vector<Error>
@@ -33,11 +34,11 @@ class Kiv5CacheJobManager final {
   using DidProcess = std::function<void(uint64_t processed)>;
   Result<Outcome> cacheIndexes(const StorageLocation& location, const Kiv5Bucket& bucket,
                                const Kiv5CacheJob::OpenKeySet& openKeySet, OpDelegate* opDelegate,
-                               const DidProcess& didProcess = {});
+                               const DidProcess& didProcess = {}, bool anew = false);
   // The same for one pack set.
   Result<Outcome> cacheIndex(const StorageLocation& location, const PackSetId& id,
                              const Kiv5CacheJob::OpenKeySet& openKeySet, OpDelegate* opDelegate,
-                             const DidProcess& didProcess = {});
+                             const DidProcess& didProcess = {}, bool anew = false);
 
   // --- What clients ask for ---
 
@@ -58,7 +59,8 @@ class Kiv5CacheJobManager final {
   // These are called with the lock.
   void forgetEndedJobs();                // but those that clients will ask for
   Job* runningJob(const PackSetId& id);  // null when there is none
-  Job& beginJob(const StorageLocation& location, const PackSetId& id, Kiv5CacheJob::OpenKeySet openKeySet);
+  Job& beginJob(const StorageLocation& location, const PackSetId& id, Kiv5CacheJob::OpenKeySet openKeySet,
+                bool anew = false);
 
   const StorageServices& services_;
   OpDelegate& opDelegate_;

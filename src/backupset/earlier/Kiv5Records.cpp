@@ -121,6 +121,8 @@ Result<Kiv5Node> readNode(VersionedInput& input) {
   if (input.version <= 17)
     for (int unused = 0; unused < 2; unused++) TRY(BlobKeyIO::read(input.from, input.version, 0));
   TRY(readAttributes(input, node, xattrs, acl));
+  // On Windows, which has no such numbers, empty files name an object that was never stored.
+  if (!node.isTree && node.st_ino == 0 && node.uncompressedDataSize == 0) node.dataBlobKeys.clear();
   return node;
 }
 

@@ -1,9 +1,10 @@
 #include "backupset/earlier/Kiv5Repo.h"
 
+#include <algorithm>
+
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/earlier/Kiv5Records.h"
 #include "backupset/read/PackRecord.h"
-#include "core/codec/Compression.h"
 
 namespace kiv {
 namespace {
@@ -95,8 +96,9 @@ Result<std::optional<BlobKey>> Kiv5Repo::headBlobKey(OpDelegate* opDelegate) con
   if (!content && content.error().isNotFound()) return std::nullopt;
   if (!content) return fail(content.error());
   const std::string_view text = textOf(*content);
-  BlobKey key = TRY(BlobKey::withSHA1(text.substr(0, 40)));
-  key.stretchEncryptionKey = text.substr(40).starts_with('Y');
+  auto key = BlobKey::withSHA1(text.substr(0, 40));
+  if (!key) return fail(errorDomain, -1, fmt::format("{} is damaged: {}", path, key.error().description()));
+  key->stretchEncryptionKey = text.substr(40).starts_with('Y');
   return key;
 }
 
@@ -126,9 +128,9 @@ Result<ByteView> Kiv5Repo::readBlob(const BlobKey& key, BufferSet& buffers, Data
     const Bytes object = TRY(firstOf(possibleObjectPaths(key), [&](const std::string& path) {
       return slfs_.contentsOfFileAtRelativePath(path, dtd, opDelegate);
     }));
-    Buffer& compressed = buffers.compressedBuffer;
-    const uint64_t length = TRY(decryptor_->decrypt(object, compressed, key.stretchEncryptionKey));
-    return uncompress(compressed.first(length), locationOf(key).compressionType, buffers.plaintextBuffer);
+    TRY(buffers.encryptedCompressedBuffer.growToAtLeast(object.size()));
+    std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
+    return reader_.decodeBlob(locationOf(key), object.size(), buffers);
   };
   auto object = read();
   if (!object) return fail(kiv5ObjectError(object.error()));

@@ -1,5 +1,6 @@
 #include "backupset/earlier/PackIndex.h"
 
+#include <algorithm>
 #include <array>
 #include <map>
 
@@ -55,6 +56,10 @@ Result<PackIndex> PackIndex::parse(std::string packSHA1, ByteView file, bool isI
     index.archiveId = TRY(StringIO::read(stream));
     if (!index.archiveId) return fail("GlacierPackIndexErrorDomain", -1, "nil archiveId in Glacier pack index!");
   }
+  const ByteView digest = stream.rest();
+  const ByteView content = file.first(file.size() - digest.size());
+  if (!std::ranges::equal(digest, Digest::of(Digest::Kind::sha1, {content})))
+    return fail("PackIndexErrorDomain", -1, fmt::format("the index of pack {} is damaged", index.packSHA1));
   return index;
 }
 
@@ -73,7 +78,8 @@ static Result<std::vector<std::string>> possibleNames(ByteView stored, const Dec
   return names;
 }
 
-Result<PackIndex> PackIndex::ofPack(std::string packSHA1, ByteView pack, const Decryptor& decryptor) {
+Result<> visitObjectsOfPack(const std::string& packSHA1, ByteView pack,
+                            const std::function<void(uint64_t offset, ByteView stored)>& visit) {
   DataInputStream stream(pack, "pack " + packSHA1);
   if (TRY(IntegerIO::readUInt32(stream)) != kPackMagic)
     return fail(kGeneratorErrorDomain, -1, "PACK header doesn't say 'PACK'");
@@ -87,29 +93,30 @@ Result<PackIndex> PackIndex::ofPack(std::string packSHA1, ByteView pack, const D
     TRY(stream.readInPlace(12));
     if (count >= kAbsurdCount) {
       LOG_ERROR("4-byte object count is an absurd value: {}", count);
-      return fail(kGeneratorErrorDomain, kUnusable, "unexpected data in pack file");
+      return fail(kGeneratorErrorDomain, PackIndex::kUnusable, "unexpected data in pack file");
     }
   }
-
-  std::map<std::string, Entry> entries;  // by name
-  std::optional<Error> damage;
-  const auto readRecord = [&]() -> Result<> {
+  for (; count > 0; --count) {
     const uint64_t offset = pack.size() - stream.rest().size();
     TRY(StringIO::readInPlace(stream));
     TRY(StringIO::readInPlace(stream));
     const uint64_t length = TRY(IntegerIO::readUInt64(stream));
-    const ByteView stored = TRY(stream.readInPlace(length));
+    visit(offset, TRY(stream.readInPlace(length)));
+  }
+  return {};
+}
+
+Result<PackIndex> PackIndex::ofPack(std::string packSHA1, ByteView pack, const Decryptor& decryptor) {
+  std::map<std::string, Entry> entries;  // by name
+  std::optional<Error> damage;
+  const auto visited = visitObjectsOfPack(packSHA1, pack, [&](uint64_t offset, ByteView stored) {
     const auto names = possibleNames(stored, decryptor);
     if (!names) damage = names.error();  // of this object alone
     for (const std::string& name : names.value_or(std::vector<std::string>()))
-      if (names->size() == 1 || !entries.contains(name)) entries[name] = {name, offset, length};  // who is sure counts
-    return {};
-  };
-  for (uint64_t i = 0; i < count; ++i)
-    if (const auto read = readRecord(); !read) {
-      damage = read.error();
-      break;
-    }
+      if (names->size() == 1 || !entries.contains(name))  // who is sure counts
+        entries[name] = {name, offset, stored.size()};
+  });
+  if (!visited) damage = visited.error();
   if (damage && entries.empty()) return fail(*damage);  // perhaps a wrong password
 
   PackIndex index{.packSHA1 = std::move(packSHA1), .isComplete = !damage};

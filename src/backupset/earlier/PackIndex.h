@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -39,11 +40,16 @@ struct PackIndex {
 
   static constexpr int64_t kUnusable = -33;  // there is no index, and none can be made that has everything
 
+  // Refuses a damaged file: of an object that it lacks, nobody would know.
   static Result<PackIndex> parse(std::string packSHA1, ByteView file, bool isInVault);
-  // For a pack whose index is lost.
+  // For a pack whose index is lost or damaged.
   static Result<PackIndex> ofPack(std::string packSHA1, ByteView pack, const Decryptor& decryptor);
   // The content of the file. The entries must be in order, as they are after both of these.
   Bytes file() const;
 };
+
+// Visits the objects of a pack, as they are stored, up to damage, which is the answer.
+Result<> visitObjectsOfPack(const std::string& packSHA1, ByteView pack,
+                            const std::function<void(uint64_t offset, ByteView stored)>& visit);
 
 }  // namespace kiv

@@ -1,5 +1,7 @@
 #include "backupset/earlier/PackSetDB.h"
 
+#include <sqlite3.h>
+
 #include "core/base/KivAgentConstants.h"
 #include "core/io/Files.h"
 
@@ -29,18 +31,29 @@ static Result<> createTables(Connection& db, const PackSetId& id) {
   return {};
 }
 
+// What a damaged one lacks would count as lost.
+static Result<> checkIntegrity(Connection& db) {
+  auto row = TRY(db.query("PRAGMA quick_check(1)"));
+  if (TRY(row.next()) && row.text(0) == "ok") return {};
+  return fail(kSQLiteErrorDomain, SQLITE_CORRUPT, "the database is damaged");
+}
+
 Result<std::unique_ptr<PackSetDB>> PackSetDB::open(PackSetId id) {
   const std::string path =
       fmt::format("{}/cache.noindex/storageLocations/{}/kiv5/packsets/{}.db",
                   KivAgentConstants::shared().applicationSupportDir, id.storageLocationDbId, id.name());
   TRY(ensureParentPathExists(path));
-  auto database = TRY(Database::open(path));
-  const bool isComplete = TRY(database->inDatabase([&](Connection& db) -> Result<bool> {
-    auto row =
-        TRY(db.query("SELECT 1 FROM sqlite_master WHERE name = ?", fmt::format("{}_pack_sha1", entriesTable(id))));
-    return row.next();
+  auto database = TRY(openOrBeginAnew(path, [&]() -> Result<std::unique_ptr<Database>> {
+    auto opened = TRY(Database::open(path));
+    const bool isComplete = TRY(opened->inDatabase([&](Connection& db) -> Result<bool> {
+      TRY(checkIntegrity(db));
+      auto row =
+          TRY(db.query("SELECT 1 FROM sqlite_master WHERE name = ?", fmt::format("{}_pack_sha1", entriesTable(id))));
+      return row.next();
+    }));
+    if (!isComplete) TRY(opened->inTransaction([&](Connection& db) { return createTables(db, id); }));
+    return opened;
   }));
-  if (!isComplete) TRY(database->inTransaction([&](Connection& db) { return createTables(db, id); }));
   return std::unique_ptr<PackSetDB>(new PackSetDB(std::move(id), std::move(database)));
 }
 

@@ -40,6 +40,7 @@ class PackSetDB final {
  public:
   static constexpr std::string_view errorDomain = "PackSetDBErrorDomain";
 
+  // Begins a new one when it is damaged.
   static Result<std::unique_ptr<PackSetDB>> open(PackSetId id);
 
   const PackSetId& id() const { return id_; }

@@ -40,6 +40,20 @@ std::optional<std::string> BackupSetPaths::objects(std::string_view storageClass
   return fmt::format("{}/{}", directory_, found->name);
 }
 
+std::vector<std::string> BackupSetPaths::glacierDirectories() const {
+  constexpr std::string_view kEnding = "-glacier";
+  std::vector<std::string> directories{"/glacier" + directory_};
+  if (directory_.ends_with(kEnding))
+    directories.push_back("/glacier" + directory_.substr(0, directory_.size() - kEnding.size()));
+  return directories;
+}
+
+bool BackupSetPaths::isInObjectDirectory(std::string_view relativePath) const {
+  const auto isIn = [&](const std::string& directory) { return relativePath.starts_with(directory + "/"); };
+  return isIn(treePacks()) || isIn(blobPacks()) || isIn(largeBlobPacks()) ||
+         std::ranges::any_of(kObjectDirectories, [&](const auto& each) { return isIn(*objects(each.storageClass)); });
+}
+
 std::string BackupSetPaths::pack(std::string_view directory, std::string_view uuid) {
   return object(directory, uuid) + ".pack";
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/Date.h"
 #include "core/base/Json.h"
@@ -47,6 +48,12 @@ class BackupSetPaths {
   std::string largeBlobPacks() const { return directory_ + "/largeblobpacks"; }
   // Of standalone objects; nothing for an unknown storage class.
   std::optional<std::string> objects(std::string_view storageClass) const;
+  // In one of these directories. Earlier versions have objects elsewhere, too.
+  bool isInObjectDirectory(std::string_view relativePath) const;
+
+  // Where versions 5 and 6.0 put what has the storage class GLACIER: packsets and objects. A set whose UUID ends in
+  // "-glacier" has a second such directory, that of the UUID without it, which may be another set's, too.
+  std::vector<std::string> glacierDirectories() const;
 
   // Packs and standalone objects lie in subdirectories named after their first two characters.
   static std::string pack(std::string_view directory, std::string_view uuid);
@@ -63,6 +70,9 @@ class BackupSetPaths {
       {"GLACIER_IR", "s3glacierirobjects", "s3GlacierIRObjectDirs"},
       {"DEEP_ARCHIVE", "s3deeparchiveobjects", "s3DeepArchiveObjectDirs"},
   }};
+  // There, too, and only in sets of version 5: the folders whose old backups have no records yet. Nobody knows what
+  // these need.
+  static constexpr const char* kUnfinishedFolders = "unfinishedFolders";
   // The content of a new set's backupfolders.json.
   Json newBackupFolders() const;
 

@@ -36,6 +36,7 @@ struct UnpackedBlobEntry {
 struct UnreferencedFile {
   std::string relativePath;
   std::optional<std::string> versionIds;
+  bool isUnknown = false;  // no record explained it when the index was built
 };
 
 struct UnreferencedTrees {
@@ -148,9 +149,14 @@ class BackupSetDB final {
   Result<> insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum,
                               const BlobLoc* kiv5TreeBlobLoc = nullptr);
   Result<int64_t> dbIdForBackupRecordWithRelativePath(const std::string& relativePath);  // -2
+  // For a record that is uploaded. The index has it before, and counts it as unreadable until it is stored: after a
+  // crash or a lost reply its file may be there, listed or not yet, and nobody may take what it needs for unused.
+  Result<> backupRecordWillBeStored(const BackupRecord& record);
+  Result<> backupRecordIsStored(const std::string& relativePath, const std::optional<std::string>& itemChecksum);
 
   // --- Which records there are, and how much the set holds (RecordQueries.cpp) ---
   Result<std::vector<std::string>> relativePathsOfBackupRecords();  // of all folders, unreadable ones too
+  Result<std::vector<std::string>> relativePathsOfBackupRecordsBeingStored();
   // Relative paths of a folder's records, newest first. Unreadable ones are those that could not be read when the index
   // was rebuilt.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
@@ -170,6 +176,8 @@ class BackupSetDB final {
   // The size of all pack files and standalone blobs.
   Result<uint64_t> totalStoredBytes();
   Result<uint64_t> totalStoredBytesForStorageClass(const std::string& storageClass);
+  // Without files that nothing refers to, such as locked ones. Of all storage classes, or of one.
+  Result<uint64_t> neededBytes(const std::optional<std::string>& storageClass = {});
 
   // --- What leaves the set (Removal.cpp) ---
   // Records, and then whatever no record reaches any more. That goes step by step, since each looks at the rows that
@@ -178,6 +186,9 @@ class BackupSetDB final {
 
   // With its references. What it referred to stays. -2 when there is no such record.
   Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath);
+  // The same for several whose files are gone from storage, for whatever reason. What only they needed may be gone as
+  // well, so it is out of reuse.
+  Result<> backupRecordsAreGone(const std::vector<std::string>& relativePaths);
   // Starts below the tree with that row id and goes down. Below means stored earlier: children are.
   Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit);
   Result<> deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs);

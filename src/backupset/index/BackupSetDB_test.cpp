@@ -156,6 +156,49 @@ TEST_F(BackupSetDBTest, BlobsComeWhileOthersAreWritten) {
   }
 }
 
+// A kill would leave objects in a pack whose number nobody has, and another pack would get it.
+TEST_F(BackupSetDBTest, NoObjectIsWrittenBeforeItsPack) {
+  const auto other = open().value();
+  const auto addPack = [&](const std::string& path) {
+    const auto pack = db_->insertUncommittedPackFileWithRelativePath(path, false, "STANDARD").value();
+    EXPECT_TRUE(db_->insertPackedBlobLoc(packed(path, path, 0), pack));
+    return pack;
+  };
+  ASSERT_TRUE(db_->packFileWillBeStored(addPack("/p/1.pack")));
+  std::future<Result<bool>> writing;
+  ASSERT_TRUE(other->inTransaction([&](Connection&) -> Result<> {
+    writing = std::async(std::launch::async, [&] { return db_->isInitialized(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it waits now for this transaction
+    addPack("/p/2.pack");
+    return {};
+  }));
+  ASSERT_TRUE(writing.get());
+  EXPECT_THAT(rowsOf(cacheDir_, "SELECT blob_identifier, p.id IS NULL FROM packed_blobs b LEFT JOIN pack_files p "
+                                "ON p.id = pack_file_id"),
+              ElementsAre("/p/1.pack|0"));
+}
+
+TEST_F(BackupSetDBTest, EndsAlthoughItCanNotWrite) {
+  const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
+  rowsOf(cacheDir_, "ALTER TABLE pack_files RENAME TO other");  // as damage does
+  ASSERT_TRUE(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack));
+  EXPECT_FALSE(db_->isInitialized());
+  ASSERT_TRUE(db_->insertPackedBlobLoc(packed("b", "/p/1.pack", 10), pack));
+  db_.reset();
+}
+
+// The system tells of a failure once, and then takes what was lost for written.
+TEST_F(BackupSetDBTest, RemembersThatTheDiskFailed) {
+  ASSERT_TRUE(db_->makeDurable());
+  diskFails = true;
+  EXPECT_FALSE(db_->makeDurable());
+  diskFails = false;
+  EXPECT_FALSE(db_->makeDurable());
+  db_ = nullptr;
+  db_ = open().value();
+  EXPECT_TRUE(db_->makeDurable());
+}
+
 // What is done next at the storage location relies on some changes. To wait for the disk after all others would hold up
 // a first backup.
 TEST_F(BackupSetDBTest, WhatStorageReliesOnSurvivesAPowerCut) {

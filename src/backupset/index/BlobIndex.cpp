@@ -168,6 +168,18 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                  [&] { return fmt::format("unpacked blob {} ({}) not found", blobLoc.blobIdentifier, storageClass); });
 }
 
+Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count) {
+  // Should objects have lost the row of their pack, another pack must not get them.
+  auto row = TRY(db.query("SELECT 1 + max(ifnull((SELECT seq FROM sqlite_sequence WHERE name = 'pack_files'), 0), "
+                          "ifnull((SELECT max(pack_file_id) FROM packed_blobs), 0), "
+                          "ifnull((SELECT max(pack_file_id) FROM trees), 0))"));
+  TRY(row.next());
+  const int64_t first = row.integer(0), last = first + count - 1;
+  if (!TRY(db.execute("UPDATE sqlite_sequence SET seq = ? WHERE name = 'pack_files'", last)))
+    TRY(db.execute("INSERT INTO sqlite_sequence (name, seq) VALUES ('pack_files', ?)", last));
+  return first;
+}
+
 Result<> insertUncommittedPackFile(Connection& db, int64_t dbId, const std::string& relativePath, bool isLargePack,
                                    const std::string& storageClass) {
   const auto dirDbId =

@@ -32,6 +32,8 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                                                        std::string_view storageClass);
 
 // --- Pack files and what is in them ---
+// The first of that many row ids, which nobody else will be given.
+Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count);
 // A path or row id that is already there fails in the first; the second gives the row of the path.
 Result<> insertUncommittedPackFile(Connection& db, int64_t dbId, const std::string& relativePath, bool isLargePack,
                                    const std::string& storageClass);

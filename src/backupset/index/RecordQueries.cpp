@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "backupset/index/BackupSetDB.h"
+#include "backupset/index/TreeIndex.h"
 
 namespace kiv {
 
@@ -45,6 +46,13 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfBackupRecords() {
   });
 }
 
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfBackupRecordsBeingStored() {
+  return inDatabase([](Connection& db) {
+    return allRows(db.query("SELECT relative_path FROM backup_records WHERE unreadable = ?", kRecordIsBeingStored),
+                   [](const Statement& row) { return row.text(0); });
+  });
+}
+
 Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
     const std::string& backupFolderUUID, bool includeUnreadable) {
   return newestFirst(*this, backupFolderUUID, includeUnreadable, "");
@@ -71,7 +79,7 @@ Result<std::optional<std::string>> BackupSetDB::relativePathOfLatestIncompleteBa
 }
 
 Result<uint64_t> BackupSetDB::countOfUnreadableBackupRecords() {
-  return number(*this, "SELECT COUNT(*) FROM backup_records WHERE unreadable = 1");
+  return number(*this, "SELECT COUNT(*) FROM backup_records WHERE unreadable <> 0");
 }
 
 Result<uint64_t> BackupSetDB::totalStoredBytes() {
@@ -84,6 +92,18 @@ Result<uint64_t> BackupSetDB::totalStoredBytesForStorageClass(const std::string&
                 "SELECT ifnull((SELECT SUM(length) FROM pack_files WHERE storage_class = ?1), 0) + "
                 "ifnull((SELECT SUM(length) FROM unpacked_blobs WHERE storage_class = ?1), 0)",
                 storageClass);
+}
+
+Result<uint64_t> BackupSetDB::neededBytes(const std::optional<std::string>& storageClass) {
+  return number(
+      *this,
+      "SELECT ifnull((SELECT SUM(length) FROM pack_files pf WHERE (?1 IS NULL OR storage_class = ?1) "
+      "AND (EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
+      "OR EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pf.id))), 0) + "
+      "ifnull((SELECT SUM(length) FROM unpacked_blobs ub WHERE (?1 IS NULL OR storage_class = ?1) "
+      "AND (EXISTS (SELECT 1 FROM tree_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = ub.id) "
+      "OR EXISTS (SELECT 1 FROM backup_record_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = ub.id))), 0)",
+      storageClass);
 }
 
 Result<BackupRecordTotals> BackupSetDB::backupRecordTotals() {

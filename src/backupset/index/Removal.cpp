@@ -3,6 +3,7 @@
 #include "backupset/index/BlobIndex.h"
 #include "backupset/index/Names.h"
 #include "backupset/index/Schema.h"
+#include "backupset/index/TreeIndex.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
@@ -12,27 +13,55 @@ namespace {
 
 Result<std::vector<UnreferencedFile>> files(Result<Statement> query) {
   return allRows(std::move(query), [](const Statement& row) {
-    return UnreferencedFile{.relativePath = pathOf(row), .versionIds = row.optionalText(2)};
+    return UnreferencedFile{
+        .relativePath = pathOf(row), .versionIds = row.optionalText(2), .isUnknown = row.integer(3) != 0};
   });
 }
 
 }  // namespace
 
+Result<bool> deleteBackupRecord(Connection& db, const std::string& relativePath) {
+  // Nothing keeps the path from being there twice.
+  const auto dbIds =
+      TRY(allRows(db.query("DELETE FROM backup_records WHERE relative_path = ? RETURNING id", relativePath),
+                  [](const Statement& row) { return row.integer(0); }));
+  for (const auto dbId : dbIds) {
+    TRY(db.execute("DELETE FROM backup_record_tree_refs WHERE backup_record_id = ?", dbId));
+    TRY(db.execute("DELETE FROM backup_record_unpacked_blob_refs WHERE backup_record_id = ?", dbId));
+    TRY(db.execute("DELETE FROM backup_record_packed_blob_refs WHERE backup_record_id = ?", dbId));
+  }
+  return !dbIds.empty();
+}
+
 // The record's object may be removed next.
 Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& relativePath) {
   return inTransaction(
       [&](Connection& db) -> Result<> {
-        // Nothing keeps the path from being there twice.
-        const auto dbIds =
-            TRY(allRows(db.query("DELETE FROM backup_records WHERE relative_path = ? RETURNING id", relativePath),
-                        [](const Statement& row) { return row.integer(0); }));
-        if (dbIds.empty())
-          return fail(kBackupSetDBErrorDomain, -2, "backup record not found in database: " + relativePath);
-        for (const auto dbId : dbIds) {
-          TRY(db.execute("DELETE FROM backup_record_tree_refs WHERE backup_record_id = ?", dbId));
-          TRY(db.execute("DELETE FROM backup_record_unpacked_blob_refs WHERE backup_record_id = ?", dbId));
-          TRY(db.execute("DELETE FROM backup_record_packed_blob_refs WHERE backup_record_id = ?", dbId));
-        }
+        if (TRY(deleteBackupRecord(db, relativePath))) return {};
+        return fail(kBackupSetDBErrorDomain, -2, "backup record not found in database: " + relativePath);
+      },
+      Durability::full);
+}
+
+Result<> BackupSetDB::backupRecordsAreGone(const std::vector<std::string>& relativePaths) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        for (const auto& relativePath : relativePaths) TRY(deleteBackupRecord(db, relativePath));
+        const auto trees = TRY(
+            db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id NOT IN (WITH RECURSIVE needed(id) AS ("
+                       "SELECT referred_to_tree_id FROM backup_record_tree_refs "
+                       "UNION SELECT refs.referred_to_tree_id FROM needed "
+                       "CROSS JOIN tree_tree_refs refs ON refs.referring_tree_id = needed.id) SELECT id FROM needed)"));
+        size_t blobs = 0;
+        for (const std::string_view kind : {"packed", "unpacked"})
+          blobs += TRY(db.execute(fmt::format(
+              "UPDATE {0}_blobs SET valid = 0 WHERE valid = 1 "
+              "AND NOT EXISTS (SELECT 1 FROM backup_record_{0}_blob_refs WHERE referred_to_{0}_blob_id = {0}_blobs.id) "
+              "AND NOT EXISTS (SELECT 1 FROM tree_{0}_blob_refs CROSS JOIN trees ON trees.id = referring_tree_id "
+              "WHERE referred_to_{0}_blob_id = {0}_blobs.id AND trees.valid = 1)",
+              kind)));
+        LOG_INFO("{} backup records are gone, and {} trees and {} blobs out of reuse", relativePaths.size(), trees,
+                 blobs);
         return {};
       },
       Durability::full);
@@ -110,12 +139,16 @@ Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
 }
 
 Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedPackFilesWithIncludeUnknown(bool includeUnknown) {
+  // Packs that have nothing but commits of version 5 are unknown, too. Without them it could not read its backups, so
+  // they stay as long as there are trees beside them.
   auto unreferenced = TRY(inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
     return files(
-        db.query("SELECT pfrd.path, pf.filename, pf.version_ids FROM pack_files pf, relative_dirs pfrd "
+        db.query("SELECT pfrd.path, pf.filename, pf.version_ids, pf.unknown FROM pack_files pf, relative_dirs pfrd "
                  "WHERE NOT EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
                  "AND NOT EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pf.id) AND pf.relative_dir_id = pfrd.id "
-                 "AND (pf.locked_until IS NULL OR pf.locked_until < ?) AND (? OR pf.unknown = 0)",
+                 "AND (pf.locked_until IS NULL OR pf.locked_until < ?) "
+                 "AND (pf.unknown = 0 OR (? AND NOT (pfrd.path LIKE '%/packsets/%-trees' AND pf.relative_dir_id IN "
+                 "(SELECT relative_dir_id FROM pack_files WHERE id IN (SELECT pack_file_id FROM trees)))))",
                  now(), includeUnknown));
   }));
   if (!unreferenced.empty()) TRY(waitingRows_.waitForDisk());
@@ -134,7 +167,8 @@ Result<> BackupSetDB::deletePackFileWithRelativePath(const std::string& relative
 Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedUnpackedBlobsWithIncludeUnknown(bool includeUnknown) {
   auto unreferenced = TRY(inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
     return files(
-        db.query("SELECT rd.path, b.filename, b.version_ids FROM unpacked_blobs b, relative_dirs rd "
+        db.query("SELECT rd.path, b.filename, b.version_ids, b.stretch_encryption_key IS NULL OR b.compression_type IS "
+                 "NULL FROM unpacked_blobs b, relative_dirs rd "
                  "WHERE b.relative_dir_id = rd.id "
                  "AND NOT EXISTS (SELECT 1 FROM tree_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = b.id) "
                  "AND NOT EXISTS (SELECT 1 FROM backup_record_unpacked_blob_refs WHERE referred_to_unpacked_blob_id = "
@@ -159,23 +193,30 @@ Result<> BackupSetDB::deleteUnpackedBlobWithRelativePath(const std::string& rela
   });
 }
 
+// Packs that were not stored, and those that objects name although there is no row of them.
+constexpr const char* kLostPacks =
+    "lost_packs(id) AS (SELECT id FROM pack_files WHERE committed = 0 "
+    "UNION SELECT pack_file_id FROM packed_blobs WHERE pack_file_id > (SELECT ifnull(max(id), 0) FROM pack_files) "
+    "UNION SELECT pack_file_id FROM trees WHERE pack_file_id > (SELECT ifnull(max(id), 0) FROM pack_files))";
+
 Result<> BackupSetDB::setUncommittedInvalid() {
   return inTransaction([](Connection& db) -> Result<> {
+    TRY(reservePackFileDbIds(db, 0));
     // A tree can be stored before the blobs and trees that it refers to. No record refers to such a tree.
     const auto trees =
-        TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id IN ("
-                       "WITH RECURSIVE lost(id) AS ("
-                       "SELECT t.id FROM pack_files pf CROSS JOIN trees t ON t.pack_file_id = pf.id "
-                       "WHERE pf.committed = 0 "
-                       "UNION SELECT refs.referring_tree_id FROM pack_files pf "
-                       "CROSS JOIN packed_blobs pb ON pb.pack_file_id = pf.id "
-                       "CROSS JOIN tree_packed_blob_refs refs ON refs.referred_to_packed_blob_id = pb.id "
-                       "WHERE pf.committed = 0 "
-                       "UNION SELECT refs.referring_tree_id FROM lost "
-                       "CROSS JOIN tree_tree_refs refs ON refs.referred_to_tree_id = lost.id) "
-                       "SELECT id FROM lost)"));
-    const auto blobs = TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE valid = 1 AND pack_file_id IN "
-                                      "(SELECT id FROM pack_files WHERE committed = 0)"));
+        TRY(db.execute(fmt::format("UPDATE trees SET valid = 0 WHERE valid = 1 AND id IN ("
+                                   "WITH RECURSIVE {}, lost(id) AS ("
+                                   "SELECT t.id FROM lost_packs lp CROSS JOIN trees t ON t.pack_file_id = lp.id "
+                                   "UNION SELECT refs.referring_tree_id FROM lost_packs lp "
+                                   "CROSS JOIN packed_blobs pb ON pb.pack_file_id = lp.id "
+                                   "CROSS JOIN tree_packed_blob_refs refs ON refs.referred_to_packed_blob_id = pb.id "
+                                   "UNION SELECT refs.referring_tree_id FROM lost "
+                                   "CROSS JOIN tree_tree_refs refs ON refs.referred_to_tree_id = lost.id) "
+                                   "SELECT id FROM lost)",
+                                   kLostPacks)));
+    const auto blobs = TRY(db.execute(fmt::format("WITH {} UPDATE packed_blobs SET valid = 0 WHERE valid = 1 "
+                                                  "AND pack_file_id IN (SELECT id FROM lost_packs)",
+                                                  kLostPacks)));
     if (trees || blobs) LOG_INFO("an interrupted run left {} trees and {} packed blobs incomplete", trees, blobs);
     return {};
   });

@@ -152,21 +152,22 @@ TEST_F(RemovalTest, NothingNewComesToNeedWhatWasNeverStored) {
     INSERT INTO pack_files (id, relative_dir_id, filename, storage_class, committed) VALUES
       (4, 2, 'lostBlobs', 'S', 0), (5, 1, 'lostTrees', 'S', 0);
     INSERT INTO packed_blobs (id, blob_identifier, pack_file_id, offset, length, stretch_encryption_key,
-      compression_type, backup_folder_uuid) VALUES (3, 'p3', 4, 0, 9, 1, 2, 'f');
+      compression_type, backup_folder_uuid) VALUES (3, 'p3', 4, 0, 9, 1, 2, 'f'), (4, 'noPack', 7, 0, 9, 1, 2, 'f');
     INSERT INTO trees (id, pack_file_id, blob_identifier, offset, length, backup_folder_uuid) VALUES
       (5, 1, 'blobIsLost', 40, 9, 'f'), (6, 1, 'grandchildIsLost', 50, 9, 'f'), (7, 5, 'lost', 0, 9, 'f'),
-      (8, 1, 'childIsLost', 60, 9, 'f'), (9, 1, 'complete', 70, 9, 'f');
-    INSERT INTO tree_packed_blob_refs VALUES (5, 2, 0, 3), (9, 2, 0, 2);
+      (8, 1, 'childIsLost', 60, 9, 'f'), (9, 1, 'complete', 70, 9, 'f'), (10, 1, 'blobHasNoPack', 80, 9, 'f');
+    INSERT INTO tree_packed_blob_refs VALUES (5, 2, 0, 3), (9, 2, 0, 2), (10, 2, 0, 4);
     INSERT INTO tree_tree_refs VALUES (6, 1, 5), (8, 1, 7), (9, 1, 1);)");
   ASSERT_TRUE(db_->setUncommittedInvalid());
 
   EXPECT_THAT(rows("SELECT blob_identifier FROM trees WHERE valid = 0"),
-              UnorderedElementsAre("blobIsLost", "grandchildIsLost", "lost", "childIsLost"));
-  EXPECT_THAT(rows("SELECT blob_identifier FROM packed_blobs WHERE valid = 0"), ElementsAre("p3"));
+              UnorderedElementsAre("blobIsLost", "grandchildIsLost", "lost", "childIsLost", "blobHasNoPack"));
+  EXPECT_THAT(rows("SELECT blob_identifier FROM packed_blobs WHERE valid = 0"), ElementsAre("p3", "noPack"));
 
   // The objects may have been stored just before the crash.
   EXPECT_THAT(cleanUp(), UnorderedElementsAre("/s/blobpacks/lostBlobs", "/s/treepacks/lostTrees"));
   EXPECT_EQ(ids("trees"), "1,2,3,4");
+  EXPECT_GT(db_->insertUncommittedPackFileWithRelativePath("/s/blobpacks/new", false, "S").value(), 7);
 }
 
 TEST_F(RemovalTest, MarksWhatARebuildCannotExplain) {

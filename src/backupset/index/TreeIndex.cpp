@@ -245,4 +245,27 @@ Result<> BackupSetDB::insertBackupRecord(const BackupRecord& record, const std::
   return inserted;
 }
 
+Result<> BackupSetDB::backupRecordWillBeStored(const BackupRecord& record) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        TRY(deleteBackupRecord(db, record.relativePath()));  // of an earlier attempt
+        const auto references = TRY(referencesOfBackupRecord(db, record, nullptr));
+        const int64_t dbId = TRY(kiv::insertBackupRecord(db, record, {}, references));
+        TRY(db.execute("UPDATE backup_records SET unreadable = ? WHERE id = ?", kRecordIsBeingStored, dbId));
+        return {};
+      },
+      Durability::full);
+}
+
+Result<> BackupSetDB::backupRecordIsStored(const std::string& relativePath,
+                                           const std::optional<std::string>& itemChecksum) {
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        TRY(db.execute("UPDATE backup_records SET unreadable = 0, item_checksum = ? WHERE relative_path = ?",
+                       itemChecksum, relativePath));
+        return {};
+      },
+      Durability::full);
+}
+
 }  // namespace kiv

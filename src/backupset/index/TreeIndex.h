@@ -30,6 +30,9 @@ struct References {
 Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc,  // valid or not
                                                    DBLStats* stats = nullptr);
 
+// In the column "unreadable" of a record; 1 is one that could not be read.
+inline constexpr int64_t kRecordIsBeingStored = 2;
+
 // --- Adding, in a transaction: a tree or record must not stay without its references ---
 // What the writer gives in place of a folder.
 inline constexpr std::string_view kUnusedFolderUUID = "unused";
@@ -39,5 +42,7 @@ Result<int64_t> insertTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, in
                                       std::string_view backupFolderUUID, const References& references);
 Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
                                    const std::optional<std::string>& itemChecksum, const References& references);
+// With its references. False when there is none.
+Result<bool> deleteBackupRecord(Connection& db, const std::string& relativePath);
 
 }  // namespace kiv

@@ -4,6 +4,7 @@
 
 #include "backupset/index/Schema.h"
 #include "core/base/Sleep.h"
+#include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -21,7 +22,7 @@ Result<int64_t> pragma(Connection& db, std::string_view name) {
 // Ends the running statement when it should stop.
 std::jthread watchForStop(BackupSetDB& index, const std::function<bool()>& shouldStop) {
   if (!shouldStop) return {};
-  return std::jthread([&](const std::stop_token& ended) {
+  return threadIfAllowed([&](const std::stop_token& ended) {
     while (sleepUntil(ended, std::chrono::steady_clock::now() + 1s))
       if (shouldStop()) index.interrupt();
   });

@@ -8,6 +8,7 @@
 #include "backupset/index/BlobIndex.h"
 #include "backupset/index/Schema.h"
 #include "backupset/index/TreeIndex.h"
+#include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
 #include "core/io/Files.h"
@@ -19,6 +20,7 @@ namespace {
 // With references. More would take much memory, fewer would write the same pages of the file more often.
 constexpr size_t kManyRows = 40'000;
 constexpr std::chrono::seconds kLongestWait{3};
+constexpr int64_t kPackDbIdsAtOnce = 1000;
 
 }  // namespace
 
@@ -54,15 +56,13 @@ WaitingRows::~WaitingRows() {
 
 Result<int64_t> WaitingRows::addPack(std::string relativePath, bool isLarge, std::string storageClass) {
   std::unique_lock lock(mutex_);
-  if (openPacks_.empty()) {
-    // Others may have added packs since.
+  if (nextPackDbId_ == endOfReservedPackDbIds_) {
     lock.unlock();
-    const int64_t last = TRY(database_.inDatabase([](Connection& db) -> Result<int64_t> {
-      auto row = TRY(db.query("SELECT seq FROM sqlite_sequence WHERE name = 'pack_files'"));
-      return TRY(row.next()) ? row.integer(0) : 0;
-    }));
+    const int64_t first =
+        TRY(database_.inTransaction([](Connection& db) { return reservePackFileDbIds(db, kPackDbIdsAtOnce); }));
     lock.lock();
-    nextPackDbId_ = std::max(nextPackDbId_, last + 1);
+    nextPackDbId_ = first;
+    endOfReservedPackDbIds_ = first + kPackDbIdsAtOnce;
   }
   const auto pack = std::make_shared<Pack>(nextPackDbId_++, std::move(relativePath), std::move(storageClass), isLarge);
   openPacks_[pack->dbId] = packsByPath_[pack->relativePath] = pack;
@@ -121,8 +121,10 @@ Result<> WaitingRows::add(Kind kind, const BlobLoc& blobLoc, int64_t packDbId, s
 void WaitingRows::enter(Row row) {
   waitingCount_ += 1 + row.references.size();
   rows_.push_back(std::move(row));
-  if (!writer_.joinable()) writer_ = std::jthread([this](const std::stop_token& stop) { writeNowAndThen(stop); });
-  if (rows_.size() == 1 || waitingCount_ >= kManyRows) rowsCame_.notify_all();
+  if (rows_.size() != 1 && waitingCount_ < kManyRows) return;
+  // Without a thread they wait for whoever needs the index.
+  if (!writer_.joinable()) writer_ = threadIfAllowed([this](const std::stop_token& stop) { writeNowAndThen(stop); });
+  rowsCame_.notify_all();
 }
 
 std::optional<BlobLoc> WaitingRows::find(Kind kind, std::string_view identifier, std::string_view storageClass) const {
@@ -180,12 +182,13 @@ Result<> WaitingRows::writePacks(Connection& db) {
 }
 
 // Those of a transaction that failed are still there, and go first.
+void WaitingRows::takeRows() {
+  const std::lock_guard lock(mutex_);
+  rowsBeingWritten_.splice(rowsBeingWritten_.end(), rows_);
+  beingWrittenCount_ = waitingCount_;
+}
+
 Result<> WaitingRows::write(Connection& db) {
-  {
-    const std::lock_guard lock(mutex_);
-    rowsBeingWritten_.splice(rowsBeingWritten_.end(), rows_);
-    beingWrittenCount_ = waitingCount_;
-  }
   for (const Row& row : rowsBeingWritten_) TRY(write(db, row));
   return {};
 }
@@ -220,12 +223,15 @@ void WaitingRows::wereWritten() {
   waitingCount_ -= std::exchange(beingWrittenCount_, 0);
 }
 
-Result<> WaitingRows::waitForDisk() const {
+Result<> WaitingRows::waitForDisk() {
   // SQLite has no locks on the log, which closing our descriptor would drop.
   const auto log = database_.path() + "-wal";
   const Descriptor descriptor(::open(log.c_str(), O_RDONLY | O_CLOEXEC));
   if (!descriptor) return fail(posixError(errno, "failed to open " + log));
-  return syncToDisk(descriptor.get(), log);
+  auto synced = syncToDisk(descriptor.get(), log);
+  const std::lock_guard lock(mutex_);
+  if (disk_) disk_ = std::move(synced);
+  return disk_;
 }
 
 Result<> WaitingRows::writeNow() {
@@ -235,7 +241,7 @@ Result<> WaitingRows::writeNow() {
 
 void WaitingRows::writeNowAndThen(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
-  while (rowsCame_.wait(lock, stop, [&] { return !rows_.empty(); })) {
+  while (rowsCame_.wait(lock, stop, [&] { return !rows_.empty(); }) && !stop.stop_requested()) {
     rowsCame_.wait_for(lock, stop, kLongestWait, [&] { return waitingCount_ >= kManyRows; });
     lock.unlock();
     // After an error they are still there. Whoever needs the index next will meet it as well, and tell.

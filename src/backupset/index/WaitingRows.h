@@ -34,7 +34,7 @@ class WaitingRows final {
   ~WaitingRows();  // writes what is left
 
   // --- Packs ---
-  // The row id of the new pack. It is chosen here, so only one backup at a time may add packs.
+  // The row id of the new pack.
   Result<int64_t> addPack(std::string relativePath, bool isLarge, std::string storageClass);
   // To be called before the pack's file is stored.
   Result<> packWillBeStored(int64_t packDbId);
@@ -66,11 +66,12 @@ class WaitingRows final {
   // --- Writing, inside a block of the database ---
   bool isEmpty() const;
   // Makes all commits so far survive a power cut. The others can use the index meanwhile, which SQLite's own way of
-  // waiting would not allow.
-  Result<> waitForDisk() const;
+  // waiting would not allow. After a failure it fails for ever: the system tells only once what it has lost.
+  Result<> waitForDisk();
   // One transaction, which also writes what waits.
   template <class Block>
   auto inTransaction(Connection& db, Block&& block) -> std::invoke_result_t<Block> {
+    takeRows();  // first, so that the packs of all of them are written before
     TRY(writePacks(db));
     auto result = db.savepoint([&]() -> std::invoke_result_t<Block> {
       TRY(write(db));
@@ -96,6 +97,7 @@ class WaitingRows final {
     Key key() const;
   };
 
+  void takeRows();
   Result<> writePacks(Connection& db);
   Result<> write(Connection& db);
   static Result<> write(Connection& db, const Row& row);
@@ -114,10 +116,12 @@ class WaitingRows final {
   size_t beingWrittenCount_ = 0;     // of those in the second
   std::array<std::unordered_map<Key, const BlobLoc*, KeyHash>, 2> byIdentifier_;  // of both, by kind
 
-  int64_t nextPackDbId_ = 0;
+  int64_t nextPackDbId_ = 0, endOfReservedPackDbIds_ = 0;
   std::vector<std::shared_ptr<Pack>> packsToWrite_;
   std::map<int64_t, std::shared_ptr<Pack>> openPacks_;  // not stored yet
   std::unordered_map<std::string, std::shared_ptr<Pack>> packsByPath_;
+
+  Result<> disk_;  // what waiting for it gave so far
 
   std::jthread writer_;
 };

@@ -12,6 +12,7 @@
 #include "backupset/loader/NodeLoader.h"
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "platform/System.h"
 
@@ -23,13 +24,6 @@ constexpr int64_t kStopRequested = -7;
 
 std::string creationDate(const BackupRecord& record) {
   return textFromDate(record.creationDate.value_or(Date()), "yyyy-MM-dd HH:mm:ss +0000");
-}
-
-// What lies below /glacier is filed there under the UUID without this ending.
-std::optional<std::string> uuidBelowGlacier(const std::string& backupPlanUUID) {
-  constexpr std::string_view kEnding = "-glacier";
-  if (!backupPlanUUID.ends_with(kEnding)) return {};
-  return backupPlanUUID.substr(0, backupPlanUUID.size() - kEnding.size());
 }
 
 }  // namespace
@@ -51,13 +45,18 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
-  const auto difference = TRY(compareBackupRecords(opDelegate));
-  if (difference == Difference::none) return {};
+  const Difference difference = TRY(compareBackupRecords(opDelegate));
+  if (difference.gone.empty() && !difference.indexLacksSome) return {};
+  // The agent may have ended between the removal of a record's file and that of its row.
+  if (difference.isOfADeletion())
+    return backupSetDB_.backupRecordsAreGone({difference.gone.begin(), difference.gone.end()});
   return run(delegate, opDelegate, [&]() -> Result<> {
-    if (difference == Difference::indexLacksSome) {
+    if (difference.gone.empty()) {
       auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
       if (loaded || !loaded.error().isNotFound()) return loaded;
       LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
+    } else {
+      LOG_WARN("{} backup records are gone from the storage location; building the index anew", difference.gone.size());
     }
     return load();
   });
@@ -66,6 +65,7 @@ Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoad
 Result<> BackupSetDBLoader::load() {
   // In a complete index there may be objects that are gone, or that a crash kept from being stored.
   if (TRY(backupSetDB_.isInitialized())) TRY(backupSetDB_.inTransaction(deleteAllRows));
+  TRY(slfs_.forgetListingsAtRelativePath(paths_.directory()));
   beginStage("unpacked blobs");
   TRY(enterUnpackedBlobs());
   beginStage("pack files");
@@ -194,8 +194,8 @@ Result<> BackupSetDBLoader::enterUnpackedBlobs() {
     } else {
       directories.insert(fmt::format("{}/{}", paths_.directory(), name));  // earlier releases left keys out
     }
-    if (const auto uuid = uuidBelowGlacier(backupPlanUUID_); uuid && storageClass == "GLACIER")
-      directories.insert("/glacier/" + *uuid + "/objects");
+    if (storageClass == "GLACIER")
+      for (const auto& directory : paths_.glacierDirectories()) directories.insert(directory + "/objects");
 
     for (const auto& directory : directories)
       TRY(enterFilesBelow(directory,
@@ -213,10 +213,8 @@ Result<> BackupSetDBLoader::enterUnpackedBlobs() {
 
 Result<> BackupSetDBLoader::enterPackFiles() {
   // Earlier formats have them in more places.
-  std::vector<std::string> directories = {paths_.directory() + "/packsets",
-                                          "/glacier" + paths_.directory() + "/packsets"};
-  if (const auto uuid = uuidBelowGlacier(backupPlanUUID_)) directories.push_back("/glacier/" + *uuid + "/packsets");
-  directories.insert(directories.end(), {paths_.blobPacks(), paths_.treePacks()});
+  std::vector<std::string> directories = {paths_.directory() + "/packsets", paths_.blobPacks(), paths_.treePacks()};
+  for (const auto& directory : paths_.glacierDirectories()) directories.push_back(directory + "/packsets");
   std::vector<std::string> largeDirectories = {paths_.largeBlobPacks()};
   const auto folders = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate_));
   for (const auto& folder : folders) {
@@ -257,28 +255,53 @@ Result<> BackupSetDBLoader::finish() {
 // --- Records ---
 
 Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareBackupRecords(OpDelegate* opDelegate) {
+  const auto beingStored = TRY(backupSetDB_.relativePathsOfBackupRecordsBeingStored());
+  auto difference = TRY(compareListedBackupRecords(opDelegate));
+  if (!difference.gone.empty()) {  // or what is remembered of the listings is wrong
+    TRY(slfs_.forgetListingsAtRelativePath(paths_.backupFolders()));
+    difference = TRY(compareListedBackupRecords(opDelegate));
+  }
+  std::vector<std::string> neverStored;
+  for (const auto& relativePath : beingStored) {
+    if (!difference.gone.erase(relativePath))
+      TRY(backupSetDB_.backupRecordIsStored(relativePath, {}));
+    else if (!mayBeUnlisted(BackupRecordReader::creationDate(relativePath).value_or(Date())))
+      neverStored.push_back(relativePath);
+  }
+  if (!neverStored.empty()) TRY(backupSetDB_.backupRecordsAreGone(neverStored));
+  return difference;
+}
+
+Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareListedBackupRecords(OpDelegate* opDelegate) {
   const auto known = TRY(backupSetDB_.relativePathsOfBackupRecords());
-  std::unordered_set<std::string> gone(known.begin(), known.end());
-  auto difference = Difference::none;
+  Difference difference{.gone = {known.begin(), known.end()}};
   const auto folders = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate));
   for (const auto& folder : folders) {
     const auto stored =
         TRY(backupRecordReader_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, opDelegate));
     for (const auto& relativePath : stored) {
-      if (gone.erase(relativePath)) continue;
+      if (difference.gone.erase(relativePath)) continue;
       LOG_INFO("the index lacks backup record {}", relativePath);
-      difference = Difference::indexLacksSome;
+      difference.indexLacksSome = true;
     }
+    if (!stored.empty()) difference.newest.push_back(stored.front());
   }
-  for (const auto& relativePath : gone) {
-    // A client may have deleted it since.
-    const auto stillKnown = backupSetDB_.dbIdForBackupRecordWithRelativePath(relativePath);
-    if (!stillKnown && stillKnown.error().isNotFound()) continue;
-    TRY(stillKnown);
-    LOG_WARN("backup record {} is gone from the storage location; building the index anew", relativePath);
-    return Difference::someAreGone;
-  }
+  // A client may have deleted them since.
+  const auto left = TRY(backupSetDB_.relativePathsOfBackupRecords());
+  const std::unordered_set<std::string> stillKnown(left.begin(), left.end());
+  std::erase_if(difference.gone, [&](const auto& path) { return !stillKnown.contains(path); });
   return difference;
+}
+
+// Of each folder, the newest record stays whenever some are deleted. The paths of one folder are in the order of time.
+bool BackupSetDBLoader::Difference::isOfADeletion() const {
+  const auto folderOf = [](const std::string& path) {
+    return stringByDeletingLastPathComponent(stringByDeletingLastPathComponent(path));
+  };
+  return !indexLacksSome && std::ranges::all_of(gone, [&](const auto& path) {
+    return std::ranges::any_of(newest,
+                               [&](const auto& other) { return folderOf(other) == folderOf(path) && other > path; });
+  });
 }
 
 Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
@@ -326,7 +349,9 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   if (!record && (record.error().code() == KeySet::kWrongPassword || record.error().isNotFound()))
     return fail(record.error());
 
-  const auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
+  auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
+  if (!inserted && inserted.error().isNotFound() && legacyTreeSource_->canLookAgain(*record))
+    inserted = insertBackupRecord(*record, backupFolderUUID);
   if (inserted) return true;
   // Nobody knows whether a damaged one was complete, and only those of checkpoints are removed without being asked.
   if (!record)
@@ -340,7 +365,9 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   LOG_ERROR("backup record {} ({}): {}", creationDate(*record), relativePath, error);
   ++countOfUnreadableBackupRecords_;
   if (delegate_) delegate_->backupRecordDidEncounterError(*record, error);
-  TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID));
+  // Without a row, the next run tries it again, and clean-up waits.
+  if (!StorageLocationFS::couldNotRead(error))
+    TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID));
   return false;
 }
 

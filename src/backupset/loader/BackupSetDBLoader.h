@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "backupset/format/BackupSetPaths.h"
@@ -81,8 +82,16 @@ class BackupSetDBLoader final {
 
   // --- Records ---
   enum class Objects { areListed, areThoseOfTheIndex };
-  enum class Difference { none, indexLacksSome, someAreGone };
+  // Between the records of the index and those that are stored.
+  struct Difference {
+    bool indexLacksSome = false;
+    std::set<std::string> gone;       // from the storage location
+    std::vector<std::string> newest;  // stored record of each folder
+
+    bool isOfADeletion() const;
+  };
   Result<Difference> compareBackupRecords(OpDelegate* opDelegate);
+  Result<Difference> compareListedBackupRecords(OpDelegate* opDelegate);
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);
   Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID);

@@ -121,7 +121,9 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
     return record.relativePath();
   }
   BackupSetCleaner cleaner() { return {slfs_, {.planUUID = uuid_}, nullptr, *index_}; }
-  void clean() { EXPECT_TRUE(cleaner().deleteUnreferencedData(false, {}, nullptr, 0)); }
+  void clean() {
+    EXPECT_TRUE(cleaner().deleteUnreferencedData(BackupSetCleaner::UnknownObjects::stay, {}, nullptr, 0));
+  }
 
   // --- Loading ---
 
@@ -259,7 +261,7 @@ TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
   const Error s3("S3ServiceErrorDomain", -51002, "refused");
   const std::vector<std::tuple<Error, bool, bool>> cases = {
       // What reading a tree fails with, whether the location can still be listed, whether the load succeeds.
-      {Error("Test", 1, "damaged"), true, true},
+      {Error("Test", 1, "can't be read now"), true, true},
       {Error("Test", -2, "not found, though it was listed"), true, true},
       {Error("Test", 1, "the disk was pulled out"), false, false},
       {Error(kPosixErrorDomain, posix::kETIMEDOUT, "timed out"), true, false},
@@ -282,7 +284,11 @@ TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
     const auto index = openIndex(std::to_string(i));
     EXPECT_EQ(load(*index).has_value(), succeeds);
     EXPECT_EQ(index->isInitialized().value(), succeeds);
-    EXPECT_EQ(index->countOfUnreadableBackupRecords().value(), succeeds);
+    EXPECT_EQ(index->countOfUnreadableBackupRecords().value(), error.isNotFound());
+    if (!succeeds) continue;
+    fs_->beforeRead = {};
+    ASSERT_TRUE(load(*index, What::missingRecords));
+    EXPECT_EQ(index->relativePathsOfBackupRecords()->size(), 1) << "the next run has tried again";
   }
 }
 
@@ -314,6 +320,73 @@ TEST_F(BackupSetDBLoaderTest, EntersARecordThatACrashKeptFromTheIndex) {
   ASSERT_TRUE(load(*index_, What::missingRecords));
   EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
   EXPECT_EQ(content(*index_), written);
+}
+
+// The agent ended between the removal of a record's file and that of its row.
+TEST_F(BackupSetDBLoaderTest, DropsTheRowOfADeletedRecord) {
+  backUp("1");
+  const auto deleted = backUp("2");
+  backUp("3");
+  fs_->files.erase(deleted);
+  fs_->beforeRead = [](std::string_view, const std::string& path) -> Result<> {
+    if (path.contains("packs") || path.contains("objects")) return fail("Test", 1, "no need for " + path);
+    return {};
+  };
+  ASSERT_TRUE(load(*index_, What::missingRecords));
+  EXPECT_EQ(index_->relativePathsOfBackupRecords()->size(), 2U);
+  fs_->beforeRead = nullptr;
+
+  // What only this record needed may have gone with it. The next backup doesn't rely on that.
+  BackupSetWriter writer = this->writer();
+  const auto isUploaded = [&](std::string content) {
+    content.resize(10);
+    return writer.putBlob(bytesOf(content), "test", "A", buffers_, {}).value().uploaded;
+  };
+  EXPECT_TRUE(isUploaded("2"));
+  for (const char* content : {"1", "3", "old"}) EXPECT_FALSE(isUploaded(content)) << content;
+}
+
+// The agent ended, or the line, while a record was stored.
+TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhetherItIsThere) {
+  second_ = wholeSecondsSince1970(now()) - 100;
+  backUp("1");
+  for (const bool isStored : {true, false}) {
+    std::string path;
+    BackupSetWriter writer = this->writer();
+    const auto record = this->record(directory(writer, {{"new", file(writer, isStored ? "2" : "3")}}));
+    fs_->beforeChange = [&](std::string_view, const std::string& changed) -> Result<> {
+      if (!changed.ends_with(".backuprecord")) return {};
+      path = changed;
+      return fail("Test", 1, "no reply");
+    };
+    EXPECT_FALSE(writer.putBackupRecord(record, {}));
+    fs_->beforeChange = nullptr;
+    const auto files = fs_->files;
+
+    // The service doesn't list it yet, or never will.
+    ASSERT_TRUE(load(*index_, What::missingRecords));
+    clean();
+    EXPECT_EQ(fs_->files, files);
+    EXPECT_EQ(index_->countOfUnreadableBackupRecords(), 1U);
+
+    if (isStored) {
+      fs_->files[path] = LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))).value();
+      ASSERT_TRUE(load(*index_, What::missingRecords));
+      const auto content = kiv::content(*index_);
+      EXPECT_EQ(rebuilt(), content);
+    } else {
+      index_
+          ->inDatabase([&](Connection& db) {
+            return db.execute("UPDATE backup_records SET relative_path = replace(relative_path, ?, '1000000')",
+                              lastPathComponent(path).substr(0, 7));
+          })
+          .value();
+      ASSERT_TRUE(load(*index_, What::missingRecords));
+      clean();
+      EXPECT_LT(fs_->files.size(), files.size());
+    }
+    EXPECT_EQ(index_->countOfUnreadableBackupRecords(), 0U);
+  }
 }
 
 // A storage location that was set back has neither the newest records nor their packs.

@@ -33,7 +33,8 @@ class Kiv5TreeLoader final : public DBLWorkItem {
 Result<> Kiv5TreeLoader::process(Context& context) {
   const auto blobLoc = folder_->repo->treeBlobLoc(key_);
   if (!blobLoc) {
-    if (!blobLoc.error().isNotFound() || !folder_->knowsAllPacks) return fail(blobLoc.error());
+    if (!blobLoc.error().isNotFound() || !folder_->indexesAreNew) return fail(blobLoc.error());
+    if (folder_->packError) return fail(*folder_->packError);
     // It is lost. All else in the record can still be restored.
     LOG_WARN("{}: tree {} is missing", parent_->pathOfChild(name_), key_.sha1);
     return parent_->didFinishChildNode(context);
@@ -79,6 +80,7 @@ Result<> Kiv5TreeLoader::addBlobs(std::span<const BlobKey> keys, const std::stri
     const auto blobLoc = TRY(folder_->repo->packedBlobLoc(keys[i]));
     if (blobLoc) TRY(enterArchive(*blobLoc, context));
     const auto dbId = blobLoc ? dbIdForBlobLoc(*blobLoc, context) : standaloneBlobDbId(keys[i], context);
+    if (!dbId && dbId.error().isNotFound() && folder_->packError) return fail(*folder_->packError);
     if (!dbId && dbId.error().isNotFound())
       return fail(dbId.error().errorWithModifiedDescription(
           fmt::format("{}: object not found: {}", saver.pathOfChild(name),
@@ -130,14 +132,24 @@ Result<std::unique_ptr<DBLWorkItem>> Kiv5TreeSource::rootWorkItem(std::shared_pt
   auto& folder = folders_[record.backupFolderUUID];
   if (!folder) {
     auto bucket = TRY(Kiv5Bucket::read(slfs_, record.backupPlanUUID, record.backupFolderUUID, keySet_, opDelegate));
-    const auto openKeySet = [keySet = keySet_](const StorageLocationFS&, OpDelegate*) { return keySet; };
-    const auto cached = TRY(indexes_.cacheIndexes(location_, bucket, openKeySet, opDelegate, didProcess));
+    const bool anew = foldersToLookAgain_.contains(record.backupFolderUUID);
+    const auto cached =
+        TRY(indexes_.cacheIndexes(location_, bucket, Kiv5CacheJob::opened(keySet_), opDelegate, didProcess, anew));
     didProcess(cached.processed);
     for (const Error& error : cached.packErrors) LOG_ERROR("a pack of version 5 can't be indexed: {}", error);
     auto repo = TRY(Kiv5Repo::open(slfs_, std::move(bucket), keySet_));
-    folder = std::make_shared<const Folder>(std::move(repo), cached.packErrors.empty());
+    folder = std::make_shared<const Folder>(
+        std::move(repo), cached.packErrors.empty() ? std::nullopt : std::optional(cached.packErrors.front()), anew);
   }
   return std::make_unique<Kiv5TreeLoader>(folder, "", BlobKey::fromJSON(record.kiv5TreeBlobKey), std::move(saver));
+}
+
+bool Kiv5TreeSource::canLookAgain(const BackupRecord& record) {
+  const auto folder = folders_.find(record.backupFolderUUID);
+  if (folder == folders_.end() || !folder->second || folder->second->indexesAreNew) return false;
+  foldersToLookAgain_.insert(folder->first);
+  folders_.erase(folder);
+  return true;
 }
 
 }  // namespace kiv

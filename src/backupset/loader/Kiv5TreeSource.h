@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "backupset/earlier/Kiv5Repo.h"
@@ -19,9 +20,12 @@ class Kiv5TreeSource final : public LegacyTreeSource {
                                                     const std::function<void(uint64_t count)>& didProcess,
                                                     OpDelegate* opDelegate) override;
 
+  bool canLookAgain(const BackupRecord& record) override;
+
   struct Folder {
     std::unique_ptr<Kiv5Repo> repo;  // only for places: the loader's reader reads
-    bool knowsAllPacks;              // else what seems to be missing may be in one of the others
+    std::optional<Error> packError;  // of a pack whose objects are unknown: what seems to be missing may be there
+    bool indexesAreNew = false;      // not copies of some earlier day
   };
 
  private:
@@ -30,6 +34,7 @@ class Kiv5TreeSource final : public LegacyTreeSource {
   const KeySet keySet_;
   Kiv5CacheJobManager& indexes_;
   std::map<std::string, std::shared_ptr<const Folder>> folders_;  // by UUID
+  std::set<std::string> foldersToLookAgain_;
 };
 
 }  // namespace kiv

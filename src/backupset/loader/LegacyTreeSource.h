@@ -20,6 +20,8 @@ class LegacyTreeSource {
                                                             OpDelegate* /*opDelegate*/) {
     return fail(errorDomain, -1, "this backup set has no records of version 5");
   }
+  // After something that the record needs was not found: whether another attempt will look more closely.
+  virtual bool canLookAgain(const BackupRecord& /*record*/) { return false; }
 };
 
 }  // namespace kiv

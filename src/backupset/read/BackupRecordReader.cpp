@@ -66,6 +66,17 @@ Result<std::vector<std::string>> BackupRecordReader::backupFolderUUIDs(OpDelegat
   return subdirectories(slfs_, BackupSetPaths(backupSetUUID_).backupFolders(), opDelegate);
 }
 
+Result<std::set<std::string>> BackupRecordReader::unfinishedFolderUUIDs(OpDelegate* opDelegate) const {
+  const std::string path = BackupSetPaths(backupSetUUID_).backupFoldersJSON();
+  const Bytes contents = TRY(slfs_.contentsOfFileAtRelativePath(path, nullptr, opDelegate));
+  const Json backupFolders = TRY(json::parse(contents));
+  std::set<std::string> folders;
+  if (const Json* const unfinished = json::array(backupFolders, BackupSetPaths::kUnfinishedFolders))
+    for (const Json& uuid : *unfinished)
+      if (const auto* text = uuid.get_ptr<const std::string*>()) folders.insert(*text);
+  return folders;
+}
+
 Result<std::vector<std::string>> BackupRecordReader::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
     const std::string& backupFolderUUID, OpDelegate* opDelegate) const {
   std::vector<std::string> paths;

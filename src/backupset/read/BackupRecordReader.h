@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -48,6 +49,8 @@ class BackupRecordReader final {
 
   // What the storage location lists.
   Result<std::vector<std::string>> backupFolderUUIDs(OpDelegate* opDelegate) const;
+  // Those that have backups of version 5 without records, which a later run will make.
+  Result<std::set<std::string>> unfinishedFolderUUIDs(OpDelegate* opDelegate) const;
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
   Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(

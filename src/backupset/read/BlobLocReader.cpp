@@ -53,10 +53,6 @@ void keepCorruptObject(const BlobLoc& blobLoc, ByteView object) {
     LOG_INFO("wrote {} to /tmp/Kiv/corruptObjects", blobLoc.description());
 }
 
-bool isInPackOfVersion5(const BlobLoc& blobLoc) {
-  return blobLoc.isPacked && isPackOfVersion5(*blobLoc.relativePath);
-}
-
 // `readPack` gives bytes of the file that the location names.
 Result<uint64_t> dataOffset(const BlobLoc& blobLoc,
                             const std::function<Result<>(uint64_t offset, ByteSpan into)>& readPack) {
@@ -92,12 +88,7 @@ std::invoke_result_t<Use, ByteView> BlobLocReader::read(const BlobLoc& blobLoc, 
   TRY(stored.growToAtLeast(blobLoc.length));
 
   const auto useStored = [&]() -> Value {
-    const auto decrypt = [&](auto... name) {
-      return blobReader_.decryptAndUncompressBufferSet(buffers, blobLoc.length, blobLoc.stretchEncryptionKey,
-                                                       blobLoc.compressionType, name...);
-    };
-    const ByteView plaintext =
-        TRY(isInPackOfVersion5(blobLoc) ? decrypt(std::string_view(blobLoc.blobIdentifier)) : decrypt());
+    const ByteView plaintext = TRY(decodeBlob(blobLoc, blobLoc.length, buffers));
     return use(plaintext);
   };
   const auto readAndUse = [&]() -> Value {

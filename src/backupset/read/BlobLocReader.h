@@ -28,8 +28,7 @@ class BlobLocReader final {
                             OpDelegate* opDelegate);
   // The same for a blob that somebody else has read: its stored form fills the start of the encryptedCompressedBuffer.
   Result<ByteView> decodeBlob(const BlobLoc& blobLoc, uint64_t storedLength, BufferSet& buffers) const {
-    return blobReader_.decryptAndUncompressBufferSet(buffers, storedLength, blobLoc.stretchEncryptionKey,
-                                                     blobLoc.compressionType);
+    return blobReader_.decryptAndUncompressBufferSet(buffers, storedLength, blobLoc);
   }
   Result<Tree> treeWithBlobLoc(const BlobLoc& blobLoc, BufferSet& buffers, OpDelegate* opDelegate);
 

@@ -7,6 +7,7 @@
 #include "backupset/read/TestLocation.h"
 #include "core/codec/Compression.h"
 #include "core/crypto/Encryptor.h"
+#include "core/crypto/SHA1Hash.h"
 #include "core/io/Files.h"
 
 namespace kiv {
@@ -79,7 +80,7 @@ TEST_F(BlobLocReaderTest, ReplacesACopyThatGivesNoTree) {
   const std::string path = at("treepacks/a.pack");
   Bytes& pack = fs_->files[path];
   ASSERT_TRUE(Tree({{"name", std::make_shared<const Node>()}}).writeToData(pack));
-  const BlobLoc blobLoc{"abc0", true, false, path, 0, pack.size(), true, BlobLoc::kNone};
+  const BlobLoc blobLoc{SHA1Hash::hashData(pack), true, false, path, 0, pack.size(), true, BlobLoc::kNone};
   CachedFile(slfs_, uuid_, path).keepCopy(Bytes(pack.size(), 'x'));
 
   BlobLocReader reader(slfs_, uuid_, nullptr);

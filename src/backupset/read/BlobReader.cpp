@@ -1,6 +1,11 @@
 #include "backupset/read/BlobReader.h"
 
+#include <fmt/format.h>
+
+#include "backupset/read/PackRecord.h"
 #include "core/codec/Compression.h"
+#include "core/crypto/Digest.h"
+#include "core/crypto/Encoding.h"
 #include "core/crypto/SHA1Hash.h"
 
 namespace kiv {
@@ -16,21 +21,39 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
   return uncompress(object, compressionType, buffers.plaintextBuffer);
 }
 
-Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
-                                                           bool stretchEncryptionKey, int32_t compressionType,
-                                                           std::string_view name) const {
-  const auto plaintext = [&](int32_t type) {
-    return decryptAndUncompressBufferSet(buffers, encryptedCompressedLength, stretchEncryptionKey, type);
+bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaintext) const {
+  const auto kind = name.size() == 40 ? Digest::Kind::sha1 : Digest::Kind::sha256;
+  const auto isDigestOf = [&](std::initializer_list<ByteView> parts) {
+    return hexStringWithData(Digest::of(kind, parts)) == name;
   };
+  if (!decryptor_) return isDigestOf({plaintext});
+  // Of encryption version 1: what version 5 wrote, and the blobs and trees that were added to it since.
+  const ByteView salt = decryptor_->blobIdSalt();
+  return isDigestOf({stored}) || isDigestOf({salt, stored}) || isDigestOf({salt, plaintext});
+}
+
+Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
+                                                           const BlobLoc& blobLoc) const {
+  const std::string& name = blobLoc.blobIdentifier;
+  const auto read = [&](int32_t compressionType) {
+    return decryptAndUncompressBufferSet(buffers, encryptedCompressedLength, blobLoc.stretchEncryptionKey,
+                                         compressionType);
+  };
+  const auto likeliest = read(blobLoc.compressionType);
+  if (!decryptor_ || decryptor_->keySet().encryptionVersion() == 1) {
+    const ByteView stored = buffers.encryptedCompressedBuffer.first(encryptedCompressedLength);
+    if (!likeliest || isNamed(name, stored, *likeliest)) return likeliest;
+    return fail(Decryptor::errorDomain, Decryptor::kDamaged, fmt::format("object {} is damaged", name));
+  }
+
+  // Version 5 may have several copies, compressed in different ways, of which any may be at hand.
   const auto hasName = [&](const Result<ByteView>& found) {
     return found && SHA1Hash::hashData(decryptor_->blobIdSalt(), *found) == name;
   };
-  const auto likeliest = plaintext(compressionType);
-  // In encryption version 1, the name is that of the stored form.
-  if (!decryptor_ || decryptor_->keySet().encryptionVersion() == 1 || hasName(likeliest)) return likeliest;
+  if (!isInPackOfVersion5(blobLoc) || hasName(likeliest)) return likeliest;
   for (const int32_t type : {kNotCompressed, kGzipCompressed, kLZ4Compressed})
-    if (const auto other = plaintext(type); hasName(other)) return other;
-  return plaintext(compressionType);
+    if (const auto other = read(type); hasName(other)) return other;
+  return read(blobLoc.compressionType);
 }
 
 }  // namespace kiv

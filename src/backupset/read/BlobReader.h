@@ -1,5 +1,6 @@
 #pragma once
 
+#include "backupset/format/BlobLoc.h"
 #include "core/crypto/Decryptor.h"
 #include "core/io/Buffer.h"
 
@@ -16,13 +17,14 @@ class BlobReader final {
   // until that is used again.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  bool stretchEncryptionKey, int32_t compressionType) const;
-  // The same for an object of version 5. There may be several copies, compressed in different ways, of which any may be
-  // at hand: its name, a digest of the plaintext, tells what this one is. The type is the likeliest one.
+  // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't: that is
+  // Decryptor::kDamaged, too.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
-                                                 bool stretchEncryptionKey, int32_t compressionType,
-                                                 std::string_view name) const;
+                                                 const BlobLoc& blobLoc) const;
 
  private:
+  bool isNamed(std::string_view name, ByteView stored, ByteView plaintext) const;
+
   const Decryptor* decryptor_;
 };
 

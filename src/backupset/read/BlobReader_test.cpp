@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/codec/Compression.h"
+#include "core/crypto/Digest.h"
+#include "core/crypto/Encoding.h"
 #include "core/crypto/Encryptor.h"
 
 namespace kiv {
@@ -25,6 +27,33 @@ TEST(BlobReader, OpensEveryForm) {
       EXPECT_EQ(textOf(read(type).value()), text) << encrypted << type;
       EXPECT_FALSE(read(3));
     }
+}
+
+TEST(BlobReader, FindsDamageByTheNameWhereNoEncryptionTells) {
+  const auto keySet = std::make_shared<const KeySet>(1, secretBytes(bytesOf("password")), SecretBytes(),
+                                                     secretBytes(bytesOf("salt of8")), SecretBytes());
+  const auto encryptor = Encryptor::create(keySet).value();
+  const auto decryptor = Decryptor::create(keySet).value();
+  const ByteView text = bytesOf("sixteen and more bytes"), salt = bytesOf("salt of8");
+  const Bytes plain(text.begin(), text.end()), sealed = encryptor->encrypt(text, true).value();
+  BufferSet buffers("test");
+  const auto read = [&](const Decryptor* decryptor, const Bytes& object, const Bytes& name) {
+    std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
+    return BlobReader(decryptor).decryptAndUncompressBufferSet(
+        buffers, object.size(), {.blobIdentifier = hexStringWithData(name), .compressionType = BlobLoc::kNone});
+  };
+  using enum Digest::Kind;
+  for (const auto& [keys, object, name] : std::initializer_list<std::tuple<const Decryptor*, Bytes, Bytes>>{
+           {nullptr, plain, Digest::of(sha1, {plain})},
+           {nullptr, plain, Digest::of(sha256, {plain})},
+           {decryptor.get(), sealed, Digest::of(sha1, {sealed})},            // of version 5
+           {decryptor.get(), sealed, Digest::of(sha256, {salt, sealed})},    // a blob that came later
+           {decryptor.get(), sealed, Digest::of(sha256, {salt, plain})}}) {  // a tree
+    EXPECT_EQ(textOf(read(keys, object, name).value()), textOf(text));
+    Bytes damaged = object;
+    damaged[0] ^= 1;
+    EXPECT_TRUE(read(keys, damaged, name).error().isErrorWithDomain(Decryptor::errorDomain, Decryptor::kDamaged));
+  }
 }
 
 }  // namespace

@@ -14,6 +14,10 @@ bool isPackOfVersion5(std::string_view relativePath) {
          relativePath.contains(kDirectory);
 }
 
+bool isInPackOfVersion5(const BlobLoc& blobLoc) {
+  return blobLoc.isPacked && isPackOfVersion5(*blobLoc.relativePath);
+}
+
 Result<uint64_t> dataOffsetOfPackRecord(uint64_t offset, uint64_t dataLength,
                                         const std::function<Result<>(uint64_t offset, ByteSpan into)>& read) {
   constexpr uint64_t kLongestText = 1 << 20;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <string_view>
 
+#include "backupset/format/BlobLoc.h"
 #include "core/base/Bytes.h"
 #include "core/base/Result.h"
 
@@ -16,6 +17,7 @@ inline constexpr uint64_t kPackRecordHeaderLength = 10;
 
 // As a path at the storage location: .../packsets/{bucket}-{trees or blobs}/{40 digits}.pack
 bool isPackOfVersion5(std::string_view relativePath);
+bool isInPackOfVersion5(const BlobLoc& blobLoc);
 
 // Where the data begins of the record at this offset. Fails with -29 when there is none with so much data. `read` gives
 // bytes of the pack.

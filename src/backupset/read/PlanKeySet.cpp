@@ -1,13 +1,20 @@
 #include "backupset/read/PlanKeySet.h"
 
 #include <functional>
-#include <vector>
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
+
+std::vector<PlanSecret> secretsOfPlan(int64_t planDbId) {
+  return {{Secret::derivedEncryptionKeyForBackupPlanDbId(planDbId), true},
+          {Secret::nextDerivedEncryptionKeyForBackupPlanDbId(planDbId), true},
+          {Secret::proDerivedEncryptionKeyForBackupPlanDbId(planDbId), true},
+          {Secret::keySetPasswordForBackupPlanDbId(planDbId), false},
+          {Secret::encryptionPasswordForBackupPlanDbId(planDbId), false}};
+}
 
 Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,
                               std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
@@ -24,13 +31,8 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
   };
   std::vector<std::function<Result<KeySet>()>> attempts;
   if (planDbId)
-    attempts = {
-        [&] { return withKey(Secret::derivedEncryptionKeyForBackupPlanDbId(*planDbId)); },
-        [&] { return withKey(Secret::nextDerivedEncryptionKeyForBackupPlanDbId(*planDbId)); },
-        [&] { return withKey(Secret::proDerivedEncryptionKeyForBackupPlanDbId(*planDbId)); },
-        [&] { return withPassword(Secret::keySetPasswordForBackupPlanDbId(*planDbId)); },
-        [&] { return withPassword(Secret::encryptionPasswordForBackupPlanDbId(*planDbId)); },
-    };
+    for (const auto& each : secretsOfPlan(*planDbId))
+      attempts.push_back([&, each] { return each.isKey ? withKey(each.secret) : withPassword(each.secret); });
   if (givenPassword) attempts.push_back([&] { return KeySet::openWithPassword(file, *givenPassword); });
 
   std::optional<Error> firstError;

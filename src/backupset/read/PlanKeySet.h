@@ -3,12 +3,20 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/crypto/KeySet.h"
 #include "storage/Secret.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {
+
+// All that may open a plan's backup set, in the order in which they are tried.
+struct PlanSecret {
+  Secret secret;
+  bool isKey;  // or a password
+};
+std::vector<PlanSecret> secretsOfPlan(int64_t planDbId);
 
 // Opens the key set of an encrypted backup set, for everybody who needs it. Costs up to half a second: once per job.
 //

@@ -4,7 +4,6 @@
 #include <thread>
 #include <unordered_set>
 
-#include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/ObjectLocks.h"
 #include "backupset/index/Upkeep.h"
 #include "backupset/read/BackupRecordReader.h"
@@ -44,7 +43,8 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
     LOG_INFO("remove {} {}: access denied (GCS retention policy enabled)", what, relativePath);
     return error;
   }
-  return fail(error);
+  return fail(error.errorWithModifiedDescription(
+      fmt::format("Unable to remove {} {}: {}", what, relativePath, error.description())));
 }
 
 // --- Records ---
@@ -60,12 +60,16 @@ Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::str
   return true;
 }
 
-// A crash between a record's upload and its row leaves a record that the index lacks. These are entered. The answer is
-// whether the index then knows what every record needs.
+// An index that is a copy of an earlier day lacks records, which are entered. The answer is whether the index then
+// knows what every record needs.
 Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
   if (TRY(index_.countOfUnreadableBackupRecords()) > 0) return false;
   if (indexHasAllRecords_) return true;
+  TRY(slfs_.forgetListingsAtRelativePath(paths_.backupFolders()));
   const BackupRecordReader reader(slfs_, planUUID_, decryptor_);
+  const auto unfinished = reader.unfinishedFolderUUIDs(opDelegate);
+  if (!unfinished && !unfinished.error().isNotFound()) return fail(unfinished.error());
+  if (unfinished && !unfinished->empty()) return false;
   const auto folders = TRY(reader.backupFolderUUIDs(opDelegate));
   for (const auto& folder : folders) {
     const auto known = TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, true));
@@ -98,7 +102,7 @@ Result<> BackupSetCleaner::checkIndex(OpDelegate* opDelegate) {
   return {};
 }
 
-Result<bool> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine,
+Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine,
                                                       OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
   const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
   if (!TRY(enterMissingRecords(opDelegate))) {
@@ -110,8 +114,8 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(bool deleteUnknownObjects,
     TRY(checkIndex(opDelegate));
     TRY(index_.deleteUnreferencedPackedBlobs());
   }
-  TRY(deleteUnreferencedPackFiles(deleteUnknownObjects, line, opDelegate));
-  TRY(deleteUnreferencedUnpackedBlobs(deleteUnknownObjects, opDelegate));
+  TRY(deleteUnreferencedPackFiles(unknownObjects, line, opDelegate));
+  TRY(deleteUnreferencedUnpackedBlobs(unknownObjects, opDelegate));
   return true;
 }
 
@@ -157,16 +161,33 @@ Result<> BackupSetCleaner::deleteUnreferencedTrees(const WriteLine& writeLine, O
   return result;
 }
 
-Result<> BackupSetCleaner::deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine,
+// After a kill, the record for which an unknown file was stored may not be listed yet. Others are known not to be
+// needed.
+Result<bool> BackupSetCleaner::mustStay(const UnreferencedFile& file, UnknownObjects unknownObjects,
+                                        OpDelegate* opDelegate) const {
+  if (!file.isUnknown) return false;
+  if (unknownObjects != UnknownObjects::go && !paths_.isInObjectDirectory(file.relativePath)) return true;
+  const auto item = slfs_.itemAtRelativePath(file.relativePath, opDelegate);
+  if (!item && item.error().isNotFound()) return false;
+  TRY(item);
+  return mayBeUnlisted(item->fileLastModified.value_or(Date()));
+}
+
+Result<> BackupSetCleaner::deleteUnreferencedPackFiles(UnknownObjects unknownObjects, const WriteLine& writeLine,
                                                        OpDelegate* opDelegate) {
-  const auto packFiles = TRY(index_.unreferencedPackFilesWithIncludeUnknown(includeUnknown));
+  const auto packFiles = TRY(index_.unreferencedPackFilesWithIncludeUnknown(unknownObjects != UnknownObjects::stay));
   LOG_DEBUG("deleting {} unreferenced pack file(s)", packFiles.size());
   if (packFiles.empty()) return {};
   TRY(checkIndex(opDelegate));
   writeLine(fmt::format("Removing unreferenced data: deleting {} unreferenced pack file(s)", packFiles.size()));
-  for (const auto& [relativePath, versionIds] : packFiles) {
+  for (const auto& file : packFiles) {
+    const std::string& relativePath = file.relativePath;
     TRY(shouldContinue(opDelegate));
-    TRY(removeFile("unreferenced pack file", relativePath, versionIds, opDelegate));
+    if (TRY(mustStay(file, unknownObjects, opDelegate))) continue;
+    if (const auto refusal = TRY(removeFile("unreferenced pack file", relativePath, file.versionIds, opDelegate))) {
+      noteLock(relativePath, *refusal, updateLockedUntilForPackFileWithRelativePath);
+      continue;
+    }
     TRY(index_.deletePackFileWithRelativePath(relativePath));
     removeCachedFile(relativePath);
 
@@ -195,25 +216,31 @@ static std::optional<Date> retentionDate(const Error& refusal) {
   return {};
 }
 
-Result<> BackupSetCleaner::deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate) {
-  const auto blobs = TRY(index_.unreferencedUnpackedBlobsWithIncludeUnknown(includeUnknown));
+// So that nobody tries to remove the file before.
+void BackupSetCleaner::noteLock(const std::string& relativePath, const Error& refusal, UpdateLockedUntil update) {
+  const auto date = retentionDate(refusal);
+  if (!date) return;
+  const auto updated = index_.inTransaction([&](Connection& db) { return update(db, relativePath, *date); });
+  if (!updated) LOG_INFO("failed to update locked_until for {}: {}", relativePath, updated.error());
+}
+
+Result<> BackupSetCleaner::deleteUnreferencedUnpackedBlobs(UnknownObjects unknownObjects, OpDelegate* opDelegate) {
+  const auto blobs = TRY(index_.unreferencedUnpackedBlobsWithIncludeUnknown(unknownObjects != UnknownObjects::stay));
   LOG_DEBUG("deleting {} unreferenced unpacked blob(s)", blobs.size());
   if (!blobs.empty()) TRY(checkIndex(opDelegate));
-  for (const auto& [relativePath, versionIds] : blobs) {
+  for (const auto& file : blobs) {
+    const std::string& relativePath = file.relativePath;
     TRY(shouldContinue(opDelegate));
+    if (TRY(mustStay(file, unknownObjects, opDelegate))) continue;
     // From here on nobody may use it again, whatever interrupts this.
     TRY(index_.setValidForUnpackedBlobWithRelativePath(false, relativePath));
-    const auto refusal = TRY(removeFile("unreferenced unpacked blob", relativePath, versionIds, opDelegate));
+    const auto refusal = TRY(removeFile("unreferenced unpacked blob", relativePath, file.versionIds, opDelegate));
     if (!refusal) {
       TRY(index_.deleteUnpackedBlobWithRelativePath(relativePath));
       continue;
     }
     TRY(index_.setValidForUnpackedBlobWithRelativePath(true, relativePath));
-    const auto date = retentionDate(*refusal);
-    if (!date) continue;
-    const auto updated = index_.inTransaction(
-        [&](Connection& db) { return updateLockedUntilForUnpackedBlobWithRelativePath(db, relativePath, *date); });
-    if (!updated) LOG_INFO("failed to update locked_until for unpacked blob {}: {}", relativePath, updated.error());
+    noteLock(relativePath, *refusal, updateLockedUntilForUnpackedBlobWithRelativePath);
   }
   return {};
 }
@@ -225,11 +252,15 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
     LOG_INFO("found backup records for {} in the database; not attempting to delete the folder", backupFolderUUID);
     return false;
   }
-  // Some providers know no empty directories, and answer that they are missing.
+  // Some providers know no empty directories, and answer that they are missing. What is empty is removed, so such an
+  // answer is asked for once more.
   const auto itemsIn = [&](const std::string& directory) -> Result<ItemsByName> {
-    auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-    if (!items && items.error().isNotFound()) return ItemsByName();
-    return items;
+    for (bool isRepeated = false;; isRepeated = true) {
+      auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
+      if (items ? !items->empty() : !items.error().isNotFound()) return items;
+      if (isRepeated) return ItemsByName();
+      TRY(slfs_.forgetListingsAtRelativePath(directory));
+    }
   };
   const auto removeDirectory = [&](const std::string& directory) -> Result<> {
     auto removed = slfs_.removeDirectoryAtRelativePath(directory, opDelegate);
@@ -237,8 +268,7 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
     return removed;
   };
 
-  const BackupSetPaths paths(planUUID_);
-  const std::string recordsDirectory = paths.backupRecords(backupFolderUUID);
+  const std::string recordsDirectory = paths_.backupRecords(backupFolderUUID);
   const auto items = TRY(itemsIn(recordsDirectory));
   size_t left = 0;
   for (const auto& [name, item] : items) {
@@ -266,11 +296,14 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
 
   LOG_DEBUG("backup records folder {} is empty; deleting", recordsDirectory);
   TRY(removeDirectory(recordsDirectory));
-  const std::string infoPath = paths.backupFolderInfo(backupFolderUUID);
+  const std::string infoPath = paths_.backupFolderInfo(backupFolderUUID);
   if (const auto removed = slfs_.removeFileAtRelativePath(infoPath, {}, opDelegate); !removed)
     LOG_INFO("failed to delete unused backupfolder.json file {}: {}", infoPath, removed.error());
+  // Earlier releases kept packs here, and some providers remove a directory with all that is in it.
+  const std::string folder = paths_.backupFolder(backupFolderUUID);
+  if (!TRY(itemsIn(folder)).empty()) return true;
   LOG_INFO("deleting empty backup folder {}", backupFolderUUID);
-  if (const auto removed = removeDirectory(paths.backupFolder(backupFolderUUID)); !removed)
+  if (const auto removed = removeDirectory(folder); !removed)
     LOG_INFO("failed to delete unused backup folder dir {}: {}", backupFolderUUID, removed.error());
   return true;
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/BackupSetDB.h"
 #include "core/crypto/Decryptor.h"
 #include "model/BackupPlan.h"
@@ -23,6 +24,7 @@ class BackupSetCleaner final {
                    BackupSetDB& index)
       : slfs_(slfs),
         planUUID_(backupPlan.planUUID),
+        paths_(planUUID_),
         locksObjects_(backupPlan.objectLockDays.has_value()),
         decryptor_(decryptor),
         index_(index) {}
@@ -31,28 +33,35 @@ class BackupSetCleaner final {
   Result<bool> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
 
   using WriteLine = std::function<void(const std::string& line)>;
+  // Those that no record explains after a rebuild of the index.
+  enum class UnknownObjects { stay, ofThisVersionGo, go };
   // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many
   // iterations; 0 is never. Writes lines for the job's activity log, if there is one. While the index doesn't know what
   // some record needs, it removes nothing, says so there, and answers false.
-  Result<bool> deleteUnreferencedData(bool deleteUnknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
+  Result<bool> deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
                                       int64_t iterationsBetweenSleeps);
   // Whether it was empty and is gone.
   Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 
  private:
   static constexpr std::string_view kBackupRecord = "backup record";
-  // The value is the refusal, if the file is locked and stays; nothing when it is gone.
+  // The value is the refusal, if the file may be locked and stays; nothing when it is gone.
   Result<std::optional<Error>> removeFile(std::string_view what, const std::string& relativePath,
                                           const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
   void removeCachedFile(const std::string& relativePath) const;
   Result<bool> enterMissingRecords(OpDelegate* opDelegate);
   Result<> checkIndex(OpDelegate* opDelegate);
   Result<> deleteUnreferencedTrees(const WriteLine& writeLine, OpDelegate* opDelegate, int64_t iterationsBetweenSleeps);
-  Result<> deleteUnreferencedPackFiles(bool includeUnknown, const WriteLine& writeLine, OpDelegate* opDelegate);
-  Result<> deleteUnreferencedUnpackedBlobs(bool includeUnknown, OpDelegate* opDelegate);
+  Result<> deleteUnreferencedPackFiles(UnknownObjects unknownObjects, const WriteLine& writeLine,
+                                       OpDelegate* opDelegate);
+  Result<> deleteUnreferencedUnpackedBlobs(UnknownObjects unknownObjects, OpDelegate* opDelegate);
+  Result<bool> mustStay(const UnreferencedFile& file, UnknownObjects unknownObjects, OpDelegate* opDelegate) const;
+  using UpdateLockedUntil = Result<> (*)(Connection& db, const std::string& relativePath, Date date);
+  void noteLock(const std::string& relativePath, const Error& refusal, UpdateLockedUntil update);
 
   const StorageLocationFS& slfs_;
   const std::string planUUID_;
+  const BackupSetPaths paths_;
   const bool locksObjects_;
   const Decryptor* const decryptor_;
   BackupSetDB& index_;

@@ -2,12 +2,15 @@
 
 #include <fstream>
 
+#include "backupset/index/BlobIndex.h"
+#include "backupset/index/Removal.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/write/TestWriter.h"
 
 namespace kiv {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -21,9 +24,10 @@ class BackupSetCleanerTest : public BackupSetWriterTest {
   void startCleaner(std::optional<int64_t> objectLockDays = {}) {
     cleaner_.emplace(slfs_, BackupPlan{.planUUID = uuid_, .objectLockDays = objectLockDays}, decryptor_.get(), *db_);
   }
-  Result<bool> clean() {
+  using UnknownObjects = BackupSetCleaner::UnknownObjects;
+  Result<bool> clean(UnknownObjects unknownObjects = UnknownObjects::stay) {
     return cleaner_->deleteUnreferencedData(
-        false, [&](const std::string& line) { lines_.push_back(line); }, nullptr, 0);
+        unknownObjects, [&](const std::string& line) { lines_.push_back(line); }, nullptr, 0);
   }
   size_t count(const std::string& table) const { return rows("SELECT 1 FROM " + table).size(); }
   // A record of a folder with a file in a folder. Both records share one blob.
@@ -129,23 +133,55 @@ TEST_F(BackupSetCleanerTest, RemovesNothingByADamagedIndex) {
 }
 
 TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
-  const auto record = putRecord(1);
+  const auto record = putRecord(1), deleted = putRecord(2);
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(deleted.relativePath(), nullptr));
   refuseRemoval(s3Refusal_);
-  EXPECT_FALSE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr)) << "there are no locks";
+  EXPECT_EQ(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr).error().description(),
+            "Unable to remove backup record " + record.relativePath() + ": refused")
+      << "there are no locks";
   startCleaner(30);
   EXPECT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr));
   EXPECT_EQ(count("backup_records"), 1) << "its data must stay too";
 
   const Bytes large(20'000'001, 7);
   ASSERT_TRUE(put(large));
+  const size_t packs = count("pack_files");
   ASSERT_TRUE(clean());
   EXPECT_THAT(rows("SELECT valid FROM unpacked_blobs"), ElementsAre("1"));
+  EXPECT_EQ(count("pack_files"), packs);
   EXPECT_FALSE(put(large).value().uploaded);
 
   const std::string text = "retained until then, until 2050-01-02T03:04:05.5Z.";
   refuseRemoval(refuse("GoogleCloudStorageErrorDomain", -12, {{"errorMessage", text}}));
   ASSERT_TRUE(clean());
   EXPECT_THAT(rows("SELECT valid, locked_until FROM unpacked_blobs"), ElementsAre("1|2524705445.5"));
+  EXPECT_THAT(rows("SELECT locked_until FROM pack_files WHERE locked_until IS NOT NULL"), Each("2524705445.5"));
+}
+
+TEST_F(BackupSetCleanerTest, SparesUnknownFilesThatMayBelongToAnUnlistedRecord) {
+  putRecord(1);
+  const std::string old = at("treepacks/AB/old.pack"), young = at("blobpacks/AB/new.pack"),
+                    earlier = at("packsets/F-trees/1.pack"), standalone = at("standardobjects/AB/CD");
+  ASSERT_TRUE(db_->inTransaction([&](Connection& db) -> Result<> {
+    for (const auto& path : {old, young, earlier})
+      TRY(insertCommittedPackFileWithRelativePath(db, path, false, "STANDARD", 10, {}, {}, {}));
+    TRY(insertValidUnpackedBlobWithBlobIdentifier(db, "ABCD", standalone, "STANDARD", 10, {}));
+    return markUnreferencedPackFilesAsUnknown(db);
+  }));
+  const auto before = files();
+  for (const auto& path : {old, young, earlier, standalone}) fs_->files[path] = Bytes(10, 1);
+  fs_->dates[young] = now() - std::chrono::minutes(2);
+  const auto left = [&](UnknownObjects unknownObjects) {
+    EXPECT_TRUE(clean(unknownObjects));
+    auto left = files();
+    std::erase_if(left, [&](const auto& path) { return std::ranges::find(before, path) != before.end(); });
+    return left;
+  };
+  EXPECT_THAT(left(UnknownObjects::stay), SizeIs(4));
+  EXPECT_THAT(left(UnknownObjects::ofThisVersionGo), ElementsAre(young, earlier));
+  EXPECT_THAT(left(UnknownObjects::go), ElementsAre(young));
+  fs_->dates.clear();
+  EXPECT_THAT(left(UnknownObjects::go), IsEmpty());
 }
 
 TEST_F(BackupSetCleanerTest, TriesAgainWhatFailed) {

@@ -217,8 +217,9 @@ Result<> BackupSetWriter::putBackupRecord(const BackupRecord& record, const Uplo
   Bytes object = TRY(LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))));
   if (encryptor_) object = TRY(encryptor_->encrypt(object, true));
   const std::string relativePath = record.relativePath();
+  TRY(index_.backupRecordWillBeStored(record));
   const Item item = TRY(slfs_.createFile(object, relativePath, {}, options.lockUntil(), nullptr, options.opDelegate));
-  TRY(index_.insertBackupRecord(record, item.checksum));
+  TRY(index_.backupRecordIsStored(relativePath, item.checksum));
   CachedFile(slfs_, planUUID_, relativePath).keepCopy(object);
   return {};
 }

@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <iterator>
 #include <mutex>
-#include <thread>
 #include <type_traits>
 #include <vector>
 
 #include "core/base/Result.h"
+#include "core/base/ThreadIfAllowed.h"
 
 namespace kiv {
 
-// Does the same work for each item, for several at a time, on threads of its own: for requests to a storage location,
-// which take long, and little else. Gives the values that the work gives, if any, in the order of the items. Begins no
-// more when one fails, which is then the answer.
+// Does the same work for each item, for several at a time, on this thread and on others: for requests to a storage
+// location, which take long, and little else. Gives the values that the work gives, if any, in the order of the items.
+// Begins no more when one fails, which is then the answer.
 template <class Items, class Work>
 auto inParallel(const Items& items, Work&& work, size_t mostThreads = 8) {
   using Value = typename std::invoke_result_t<Work&, decltype(*std::begin(items))>::value_type;
@@ -40,7 +40,11 @@ auto inParallel(const Items& items, Work&& work, size_t mostThreads = 8) {
   };
   {
     std::vector<std::jthread> threads;
-    for (size_t i = 0; i < std::min(std::size(items), mostThreads); ++i) threads.emplace_back(workOff);
+    for (size_t i = 1; i < std::min(std::size(items), mostThreads); ++i) {
+      threads.push_back(threadIfAllowed(workOff));
+      if (!threads.back().joinable()) break;
+    }
+    workOff();
   }
   return result;
 }

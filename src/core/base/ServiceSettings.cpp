@@ -17,7 +17,8 @@ ServiceSettings ServiceSettings::read(const std::string& directory) {
   std::filesystem::permissions(settings.path_, perms::owner_read | perms::owner_write, error);
   if (error) LOG_ERROR("others may read {}: {}", settings.path_, error.message());
   std::ifstream file(settings.path_);
-  const std::string text(std::istreambuf_iterator<char>(file), {});
+  std::string text;
+  std::getline(file, text, '\0');  // an iterator would throw where it can't be read
   if (auto parsed = json::parse(text))
     settings.settings_ = *std::move(parsed);
   else

@@ -304,8 +304,9 @@ class URLTask {
       sent_ = sent;
       if (!didSendBodyData(sent)) return false;
       lastProgress_ = Clock::now();  // the delegate may have taken its time
-    } else if (delegate_ && Clock::now() - lastQuestion_ > std::chrono::milliseconds(500)) {
-      // A server can be silent for long.
+    }
+    if (delegate_ && Clock::now() - lastQuestion_ > std::chrono::milliseconds(500)) {
+      // A server can be silent for long, or send for long.
       const auto before = Clock::now();
       if (!goesOn(delegate_->dataTransferShouldContinue())) return false;
       lastProgress_ += Clock::now() - before;

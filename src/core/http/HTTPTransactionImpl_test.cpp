@@ -230,15 +230,20 @@ TEST(HTTPTransactionImpl, DelegateCancelsUpload) {
   }
 }
 
-TEST(HTTPTransactionImpl, DelegateNeedNotWaitForASilentServer) {
-  TestHTTPServer server([](const TestHTTPRequest&) { return TestHTTPResponse{.delay = milliseconds(4000)}; });
-  WriteBuffer reply;
-  RecordingDelegate delegate;
-  delegate.shouldContinue = fail("TestErrorDomain", -7, "abort requested");
-  const auto start = Clock::now();
-  HTTPTransactionImpl transaction(server.url(), "GET", reply);
-  EXPECT_EQ(errorCode(transaction.executeTransaction({}, &delegate)), -999);
-  EXPECT_LE(Clock::now() - start, milliseconds(3000));
+TEST(HTTPTransactionImpl, DelegateNeedNotWaitForAServer) {
+  TestHTTPServer server([](const TestHTTPRequest& request) {
+    if (request.path == "/silent") return TestHTTPResponse{.delay = milliseconds(4000)};
+    return TestHTTPResponse{.body = std::string(40, 'x'), .pause = milliseconds(100)};
+  });
+  for (const char* path : {"/silent", "/slow"}) {
+    WriteBuffer reply;
+    RecordingDelegate delegate;
+    delegate.shouldContinue = fail("TestErrorDomain", -7, "abort requested");
+    const auto start = Clock::now();
+    HTTPTransactionImpl transaction(server.url(path), "GET", reply);
+    EXPECT_EQ(errorCode(transaction.executeTransaction({}, &delegate)), -999) << path;
+    EXPECT_LE(Clock::now() - start, milliseconds(3000)) << path;
+  }
 }
 
 TEST(HTTPTransactionImpl, ReplyLongerThanItsFixedBuffer) {

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
@@ -266,6 +267,17 @@ void Database::Leave::operator()(Database* database) const {
 
 void Database::interrupt() {
   sqlite3_interrupt(connection_.handle_);
+}
+
+Result<std::unique_ptr<Database>> openOrBeginAnew(const std::string& path,
+                                                  const std::function<Result<std::unique_ptr<Database>>()>& open) {
+  auto database = open();
+  if (database || !(database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT) ||
+                    database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_NOTADB)))
+    return database;
+  LOG_ERROR("{} is damaged; beginning a new one: {}", path, database.error());
+  for (const char* suffix : {"", "-shm", "-wal", "-journal"}) ::unlink((path + suffix).c_str());
+  return open();
 }
 
 }  // namespace kiv

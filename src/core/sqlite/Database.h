@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -191,5 +192,10 @@ class Database {
   Connection connection_;
   Durability durability_ = Durability::normal;
 };
+
+// For what can be had again: the database that `open` makes of the file. When that proves to be damaged, it is removed,
+// and `open` begins a new one.
+Result<std::unique_ptr<Database>> openOrBeginAnew(const std::string& path,
+                                                  const std::function<Result<std::unique_ptr<Database>>()>& open);
 
 }  // namespace kiv

@@ -2,6 +2,7 @@
 
 #include "core/base/Settings.h"
 #include "core/base/Sleep.h"
+#include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
 #include "platform/System.h"
 
@@ -16,15 +17,18 @@ ActivityJob::ActivityJob(ActivityLogger::Job kind, Activity activity, std::strin
       initial_(std::move(activity)),
       errorDomain_(errorDomain),
       host_(host),
-      describe_(std::move(describe)) {}
+      describe_(std::move(describe)),
+      errorRecorder_(host, initial_.uuid) {}
 
 void ActivityJob::begin(std::string_view name) {
   log.writeLine(fmt::format("{} activity started", name));
   log.writeLine(fmt::format("Kiv version {}", settings::kVersion));
   log.writeLine(System::productVersion().value_or("Unknown system"));
-  reporter_ = std::jthread([this](const std::stop_token& end) {
-    do host_.activityDidChange(activity());
-    while (sleepUntil(end, std::chrono::steady_clock::now() + kReportInterval));
+  reporter_ = threadIfAllowed([this](const std::stop_token& end) {
+    do {
+      errorRecorder_.storeRecorded();
+      host_.activityDidChange(activity());
+    } while (sleepUntil(end, std::chrono::steady_clock::now() + kReportInterval));
   });
 }
 
@@ -34,6 +38,7 @@ void ActivityJob::end() {
     const std::lock_guard lock(mutex_);
     finishedDate_ = now();
   }
+  errorRecorder_.finalizeAggregates();
   host_.activityDidChange(activity());
 }
 
@@ -50,8 +55,9 @@ Result<> ActivityJob::opShouldContinue() {
   return {};
 }
 
-void ActivityJob::recordError(const Error& error, std::string_view logLine) {
+void ActivityJob::recordError(const Error& error, std::string_view logLine, ActivityError item) {
   log.writeLine(logLine);
+  errorRecorder_.recordError(error, std::move(item));
   const std::lock_guard lock(mutex_);
   ++errorCount_;
   if (errors_.size() < kMostErrors) errors_.push_back(error);
@@ -64,15 +70,17 @@ std::vector<Error> ActivityJob::errors() const {
 
 Activity ActivityJob::activity() const {
   Activity activity = initial_;
-  describe_(activity);
   activity.updatedDate = now();
   activity.activityLogPath = log.localLogPath();
   activity.remoteActivityLogDir = log.remoteLogDir();
-  const std::lock_guard lock(mutex_);
-  activity.errorCount = errorCount_;
-  activity.aborted = abortReason_.has_value();
-  activity.abortReason = abortReason_;
-  activity.finishedDate = finishedDate_;
+  {
+    const std::lock_guard lock(mutex_);
+    activity.errorCount = errorCount_;
+    activity.aborted = abortReason_.has_value();
+    activity.abortReason = abortReason_;
+    activity.finishedDate = finishedDate_;
+  }
+  describe_(activity);
   return activity;
 }
 

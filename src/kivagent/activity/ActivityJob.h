@@ -36,8 +36,8 @@ class ActivityJob final : public OpDelegate {
   std::stop_token stopToken() const { return stop_.get_token(); }
   Result<> opShouldContinue() override;
 
-  // Counts an error. The first thousand are kept for clients that ask; the log has them all.
-  void recordError(const Error& error, std::string_view logLine);
+  // Counts an error, and keeps it for clients that ask. The item says where it happened.
+  void recordError(const Error& error, std::string_view logLine, ActivityError item = {});
   std::vector<Error> errors() const;
 
   Activity activity() const;  // as it is now
@@ -49,6 +49,7 @@ class ActivityJob final : public OpDelegate {
   JobHost& host_;
   const Describe describe_;
   std::stop_source stop_;
+  ActivityErrorRecorder errorRecorder_;
 
   mutable std::mutex mutex_;  // guards the four below
   std::vector<Error> errors_;

@@ -1,13 +1,14 @@
 #pragma once
 
+#include "kivagent/activity/ActivityErrorRecorder.h"
 #include "model/Activity.h"
 
 namespace kiv {
 
-// Hears of the jobs that clients follow. Called from any thread; nobody waits for what is done about it.
-class JobHost {
+// Hears of the jobs that clients follow, and keeps their errors. Called from any thread; nobody waits for what is done
+// about an activity.
+class JobHost : public ActivityErrorStore {
  public:
-  virtual ~JobHost() = default;
   virtual void activityDidChange(const Activity& activity) = 0;  // the last one has a finishedDate
 };
 

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "core/base/ThreadIfAllowed.h"
+
 namespace kiv {
 
 Result<> JobManager::startJob(const std::string& activityUUID, std::unique_ptr<ManagedJob> job) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   running_.remove_if([](const Running& running) { return !running.job; });  // the thread of such a one is at its end
   Result<> checked;
   for (const Running& running : running_)
@@ -13,13 +15,20 @@ Result<> JobManager::startJob(const std::string& activityUUID, std::unique_ptr<M
   if (!checked) job->requestStop(checked.error().description());
 
   Running& running = running_.emplace_back(checked ? activityUUID : "", std::move(job));
-  running.thread = std::jthread([this, &running, job = running.job.get()] {
+  running.thread = threadIfAllowed([this, &running, job = running.job.get()] {
     job->run();
     std::unique_lock lock(mutex_);
     const auto ended = std::move(running.job);
     lock.unlock();
   });
-  return checked;
+  if (running.thread.joinable()) return checked;
+  const auto refused = std::move(running.job);
+  running_.pop_back();
+  lock.unlock();
+  const std::string reason = "The system allows no more threads now";
+  refused->requestStop(reason);
+  refused->run();
+  return fail("JobManagerErrorDomain", -1, reason);
 }
 
 void JobManager::cancelJob(const std::string& activityUUID, const std::string& reason) {

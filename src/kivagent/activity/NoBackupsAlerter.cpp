@@ -7,8 +7,14 @@ namespace kiv {
 
 NoBackupsAlerter::NoBackupsAlerter(NoBackupsAlerterHost& host)
     : thread_([&host](std::stop_token stop) {
-        for (Date next = now() + std::chrono::seconds(30); sleepUntil(stop, next); next = now() + std::chrono::days(1))
+        Date last;
+        while (sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(30))) {
+          const Date current = now();
+          // A clock that was set back doesn't put the next check off.
+          if (last <= current && current < last + std::chrono::days(1)) continue;
           checkForNoBackups(host);
+          last = current;
+        }
       }) {}
 
 void NoBackupsAlerter::checkForNoBackups(NoBackupsAlerterHost& host) {

@@ -1,5 +1,6 @@
 #include "kivagent/management/ProSync.h"
 
+#include "kivagent/management/ProGroup.h"
 #include "kivagent/management/TestManagement.h"
 
 namespace kiv {
@@ -27,6 +28,15 @@ TEST_F(ProSyncTest, stops_in_the_middle_of_a_request) {
   valueOf(sync.start());
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_TRUE(sync.stop(std::chrono::milliseconds(1500)));
+}
+
+TEST_F(ProSyncTest, a_computer_without_credentials_stays_unknown) {
+  std::filesystem::remove(server_->constants.applicationSupportDir + "/computerKeys.json");
+  ProSync sync(*server_, [] {});
+  for (const auto& [id, key] : {std::pair("", ""), {"key 1", "not a key"}})
+    EXPECT_FALSE(setProGroup(*server_, sync, id, key));
+  EXPECT_FALSE(server_->identity.isManaged());
+  EXPECT_TRUE(request_.is_null());
 }
 
 }  // namespace

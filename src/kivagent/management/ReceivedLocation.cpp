@@ -4,6 +4,7 @@
 #include "core/crypto/ProEncryptedObject.h"
 #include "core/io/Files.h"
 #include "kivagent/management/SyncCycle.h"
+#include "storage/SharedSecrets.h"
 
 namespace kiv {
 
@@ -39,17 +40,11 @@ Result<ReceivedLocation> ReceivedLocation::open(const Json& object, const RSAKey
   return received;
 }
 
-Result<bool> storeIfNew(KivServer& server, const Secret& secret, const std::optional<std::string>& value) {
-  if (!value) return false;
-  if (const auto stored = server.secrets.load(secret); stored && *stored == *value) return false;
-  TRY(server.secrets.save(secret, *value));
-  return true;
-}
-
 Result<bool> ReceivedLocation::storeSecrets(KivServer& server) {
   const int64_t dbId = location.dbId.value();
-  bool isNew = TRY(storeIfNew(server, Secret::passwordForStorageLocationDbId(dbId), password));
-  isNew |= TRY(storeIfNew(server, Secret::privateKeyPassphraseForStorageLocationDbId(dbId), privateKeyPassphrase));
+  bool isNew = TRY(storeReceivedSecret(server.secrets, Secret::passwordForStorageLocationDbId(dbId), password));
+  isNew |= TRY(storeReceivedSecret(server.secrets, Secret::privateKeyPassphraseForStorageLocationDbId(dbId),
+                                   privateKeyPassphrase));
   if (!privateKey) return isNew;
   const std::string path = location.generatedPrivateKeyPath();
   location.privateKeyPath = path;

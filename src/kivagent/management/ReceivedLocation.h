@@ -13,9 +13,6 @@ Result<std::optional<SecretBytes>> receivedSecret(const Json& object, std::strin
 Result<std::optional<std::string>> receivedText(const Json& object, std::string_view key, const RSAKey& groupKey,
                                                 std::string_view notTextError);
 
-// Answers whether there was a value, and another than the stored one.
-Result<bool> storeIfNew(KivServer& server, const Secret& secret, const std::optional<std::string>& value);
-
 // A storage location as it comes from the management service, with its secrets.
 struct ReceivedLocation {
   static Result<ReceivedLocation> open(const Json& object, const RSAKey& groupKey);

@@ -70,6 +70,7 @@ TEST_F(SyncCycleTest, a_group_brings_plans_and_takes_them_away) {
   EXPECT_THAT(activePlans(), testing::UnorderedElementsAre(own.planUUID, A));
   const BackupPlan brought = valueOf(backupPlanWithUUID(*server_, A));
   EXPECT_TRUE(brought.managed);
+  EXPECT_FALSE(setEncryptionPassword(*server_, *brought.planDbId, "new"));
   EXPECT_THAT(brought.backupFolderPlansByUUID.at(kFolderUUID).wildcardExcludes,
               AllOf(Contains("/home/a"), Contains("*.tmp"), Contains("/proc"), Not(Contains("/home"))));
   EXPECT_EQ(backUp(brought).errorCount, 0u);
@@ -141,6 +142,40 @@ TEST_F(SyncCycleTest, the_service_hears_of_every_change) {
   reply_["settings"] = Json::object();  // takes the password away
   valueOf(sync());
   EXPECT_EQ(passwordChanges_, 1);
+}
+
+TEST_F(SyncCycleTest, newer_secrets_of_this_computer_stay) {
+  const BackupPlan own = addPlan("old");
+  const Secret token = Secret::passwordForStorageLocationDbId(*own.storageLocationDbId);
+  const auto loadToken = [&] { return valueOf(server_->secrets.load(token)); };
+  const auto isOpenedBy = [&](std::string_view password) {
+    backUp(own);  // puts what the service has sent in force
+    const auto file = contentsOfFile(fmt::format("{}/{}/encryptedkeyset.dat", at("location"), own.planUUID));
+    return KeySet::openWithPassword(valueOf(file), password).has_value();
+  };
+  valueOf(server_->secrets.save(token, "token 1"));
+  valueOf(sync());
+  const Json sent = valueOf(sync());
+  reply_["updatedLocalStorageLocations"] = sent["updatedStorageLocations"];
+  reply_["updatedLocalBackupPlans"] = sent["updatedBackupPlans"];
+  ASSERT_TRUE(reply_["updatedLocalBackupPlans"][0].contains("encryptedDerivedEncryptionKey"));
+
+  // The service gives back what it has, whenever something beside it has changed there.
+  valueOf(server_->secrets.save(token, "token 2"));
+  valueOf(setEncryptionPassword(*server_, *own.planDbId, "new"));
+  valueOf(sync());
+  EXPECT_EQ(loadToken(), "token 2");
+  EXPECT_TRUE(isOpenedBy("new"));
+
+  reply_["updatedLocalStorageLocations"][0]["encryptedPassword"] = seal("token 3");
+  const SecretBytes key = KeySet::deriveEncryptionKeyWithRandomSalt("theirs");
+  reply_["updatedLocalBackupPlans"][0]["encryptedDerivedEncryptionKey"] = seal(textOf(key));
+  valueOf(sync());
+  EXPECT_EQ(loadToken(), "token 3");
+  EXPECT_TRUE(isOpenedBy("theirs"));
+  valueOf(setEncryptionPassword(*server_, *own.planDbId, "newest"));
+  valueOf(sync());
+  EXPECT_TRUE(isOpenedBy("newest"));
 }
 
 TEST_F(SyncCycleTest, only_private_keys_are_sent) {

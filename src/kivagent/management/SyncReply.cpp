@@ -7,10 +7,12 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/ZoLog.h"
+#include "core/crypto/Encoding.h"
 #include "kivagent/management/ReceivedLocation.h"
 #include "kivagent/management/SyncCycle.h"
 #include "kivagent/server/Locations.h"
 #include "kivagent/store/SyncMarks.h"
+#include "storage/SharedSecrets.h"
 
 namespace kiv {
 namespace {
@@ -166,20 +168,17 @@ void keepOwnFields(BackupPlan& plan, const BackupPlan& stored) {
 }
 
 struct PlanSecrets {
-  std::optional<SecretBytes> encryptionKey;
+  std::optional<std::string> encryptionKey;  // as the store has it
   std::optional<std::string> encryptionPassword, smtpPassword;
 
   Result<> store(KivServer& server, int64_t planDbId) const {
-    const SecretStore& secrets = server.secrets;
     const Secret key = Secret::proDerivedEncryptionKeyForBackupPlanDbId(planDbId);
-    if (encryptionKey) {
-      if (const auto stored = secrets.loadKey(key); !stored || *stored != *encryptionKey)
-        TRY(secrets.saveKey(key, *encryptionKey));
-    }
+    TRY(storeReceivedSecret(server.secrets, key, encryptionKey));
     // A key from before would go before the password.
-    if (TRY(storeIfNew(server, Secret::encryptionPasswordForBackupPlanDbId(planDbId), encryptionPassword)))
-      TRY(secrets.deleteExisting(key));
-    TRY(storeIfNew(server, Secret::smtpPasswordForBackupPlanDbId(planDbId), smtpPassword));
+    if (TRY(storeReceivedSecret(server.secrets, Secret::encryptionPasswordForBackupPlanDbId(planDbId),
+                                encryptionPassword)))
+      TRY(deleteSharedSecret(server.secrets, key));
+    TRY(storeReceivedSecret(server.secrets, Secret::smtpPasswordForBackupPlanDbId(planDbId), smtpPassword));
     return {};
   }
 };
@@ -206,8 +205,9 @@ Result<> applyBackupPlan(KivServer& server, Json object, const RSAKey& groupKey,
                                           "manage backup plan's SMTP password not a UTF-8 string"));
   plan.emailReportJSON.erase("encryptedPassword");
   if (plan.active && plan.isEncrypted) {
-    secrets.encryptionKey = TRY(receivedSecret(object, "encryptedDerivedEncryptionKey", groupKey));
-    if (!secrets.encryptionKey)
+    if (const auto key = TRY(receivedSecret(object, "encryptedDerivedEncryptionKey", groupKey)))
+      secrets.encryptionKey = encodeBase64(*key);
+    else
       secrets.encryptionPassword = TRY(
           receivedText(object, "encryptedEncryptionPassword", groupKey, "proEncryptionPassword not a UTF-8 string"));
   }

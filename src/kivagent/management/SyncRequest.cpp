@@ -9,35 +9,39 @@
 
 #include "core/base/Settings.h"
 #include "core/base/ZoLog.h"
+#include "core/crypto/Encoding.h"
 #include "core/crypto/ProEncryptedObject.h"
 #include "core/io/Files.h"
 #include "kivagent/management/SyncCycle.h"
 #include "platform/Computer.h"
 #include "platform/FullDiskAccess.h"
 #include "platform/System.h"
+#include "storage/SharedSecrets.h"
 
 namespace kiv {
 namespace {
 
 constexpr int64_t kMostErrors = 100;  // of one activity
 
-ByteView view(const std::string& text) {
-  return bytesOf(text);
-}
-ByteView view(const SecretBytes& bytes) {
-  return bytes;
-}
-
-// A secret that doesn't exist is no failure.
-template <class Value>
-void encryptInto(Json& object, const char* key, const Result<Value>& secret, const RSAKey& groupKey) {
-  if (!secret && secret.error().isNotFound()) return;
-  const auto encrypted =
-      secret ? ProEncryptedObject::encrypt(view(*secret), groupKey) : Result<std::string>(fail(secret.error()));
-  if (encrypted)
+void encryptInto(Json& object, const char* key, ByteView secret, const RSAKey& groupKey) {
+  if (const auto encrypted = ProEncryptedObject::encrypt(secret, groupKey))
     object[key] = *encrypted;
   else
     LOG_ERROR("the management service doesn't get \"{}\": {}", key, encrypted.error());
+}
+
+// A secret that doesn't exist is no failure. A key comes back as another one than this computer's own.
+void encryptInto(Json& object, const char* key, const SecretStore& secrets, const Secret& secret,
+                 const RSAKey& groupKey, const std::optional<Secret>& keyAsReceived = {}) {
+  const auto stored = secrets.load(secret);
+  if (!stored) {
+    if (!stored.error().isNotFound()) LOG_ERROR("failed to read \"{}\": {}", key, stored.error());
+    return;
+  }
+  encryptInto(object, key, keyAsReceived ? secretBytes(decodeBase64(*stored)) : secretBytes(bytesOf(*stored)),
+              groupKey);
+  if (const auto noted = noteSentSecret(secrets, keyAsReceived.value_or(secret), *stored); !noted)
+    LOG_ERROR("failed to note what was sent to the management service: {}", noted.error());
 }
 
 // One block, and nothing beside it. The library can't tell: it doesn't know OpenSSH's form.
@@ -74,9 +78,9 @@ Json toSend(KivServer& server, const StorageLocation& location, const RSAKey& gr
       LOG_ERROR("the management service doesn't get the key of {}: {}", location.uuid.value_or(""), key.error());
   }
   const int64_t dbId = location.dbId.value_or(0);
-  encryptInto(entry, "encryptedPassword", server.secrets.load(Secret::passwordForStorageLocationDbId(dbId)), groupKey);
-  encryptInto(entry, "encryptedPrivateKeyPassphrase",
-              server.secrets.load(Secret::privateKeyPassphraseForStorageLocationDbId(dbId)), groupKey);
+  encryptInto(entry, "encryptedPassword", server.secrets, Secret::passwordForStorageLocationDbId(dbId), groupKey);
+  encryptInto(entry, "encryptedPrivateKeyPassphrase", server.secrets,
+              Secret::privateKeyPassphraseForStorageLocationDbId(dbId), groupKey);
   return entry;
 }
 
@@ -84,13 +88,14 @@ Json toSend(KivServer& server, const BackupPlan& plan, const RSAKey& groupKey) {
   Json entry = plan.toJSON();
   const int64_t dbId = plan.planDbId.value_or(0);
   if (plan.isEncrypted) {
-    encryptInto(entry, "encryptedDerivedEncryptionKey",
-                server.secrets.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(dbId)), groupKey);
-    encryptInto(entry, "encryptedEncryptionPassword",
-                server.secrets.load(Secret::encryptionPasswordForBackupPlanDbId(dbId)), groupKey);
+    encryptInto(entry, "encryptedDerivedEncryptionKey", server.secrets,
+                Secret::derivedEncryptionKeyForBackupPlanDbId(dbId), groupKey,
+                Secret::proDerivedEncryptionKeyForBackupPlanDbId(dbId));
+    encryptInto(entry, "encryptedEncryptionPassword", server.secrets, Secret::encryptionPasswordForBackupPlanDbId(dbId),
+                groupKey);
   }
-  encryptInto(entry["emailReportJSON"], "encryptedPassword",
-              server.secrets.load(Secret::smtpPasswordForBackupPlanDbId(dbId)), groupKey);
+  encryptInto(entry["emailReportJSON"], "encryptedPassword", server.secrets,
+              Secret::smtpPasswordForBackupPlanDbId(dbId), groupKey);
   return entry;
 }
 
@@ -141,7 +146,7 @@ Json settingsToSend(const KivAgentConfig& settings, const RSAKey& groupKey) {
             {"suppressAllUserNotifications", settings.suppressAllUserNotifications},
             {"sendCrashReports", settings.sendCrashReports}};
   if (settings.appPassword && settings.appPasswordIsSet())
-    encryptInto(json, "encryptedAppPassword", Result<std::string>(*settings.appPassword), groupKey);
+    encryptInto(json, "encryptedAppPassword", bytesOf(*settings.appPassword), groupKey);
   return json;
 }
 

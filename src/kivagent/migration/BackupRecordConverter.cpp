@@ -25,12 +25,9 @@ Result<BackupRecord> BackupRecordConverter::convert(BackupRecord record) {
   record.node = std::make_shared<const Node>(std::move(node));
   record.kiv5TreeBlobKey = nullptr;
   record.nodeTreeVersion = Tree::kCurrentVersion;
-  while (true) {
-    record.creationDate = record.creationDate.value_or(Date()) + std::chrono::seconds(1);
-    const auto other = index.dbIdForBackupRecordWithRelativePath(record.relativePath());
-    if (!other && other.error().isNotFound()) break;
-    TRY(other);
-  }
+  // The index may lack a record that can't be read now.
+  do record.creationDate = record.creationDate.value_or(Date()) + std::chrono::seconds(1);
+  while (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), opDelegate)));
   LOG_INFO("saving conversion BackupRecord {}", record.relativePath());
   TRY(writer.putBackupRecord(record, uploadOptions()));
   return record;

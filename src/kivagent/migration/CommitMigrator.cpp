@@ -1,7 +1,6 @@
 #include "kivagent/migration/CommitMigrator.h"
 
-#include <algorithm>
-
+#include "backupset/earlier/Kiv5Commits.h"
 #include "backupset/loader/BackupSetDBLoader.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
@@ -9,8 +8,6 @@
 
 namespace kiv {
 namespace {
-
-constexpr std::string_view kBuckets = "buckets";
 
 // file://COMPUTER/PATH
 std::optional<std::string> pathOfLocation(std::string_view location) {
@@ -20,6 +17,11 @@ std::optional<std::string> pathOfLocation(std::string_view location) {
   const size_t path = location.find('/', host + kHost.size());
   if (path == location.npos) return std::nullopt;
   return std::string(location.substr(path));
+}
+
+// As records have it.
+Date creationDate(const Kiv5Commit& commit) {
+  return dateFromSeconds(static_cast<double>(wholeSecondsSince1970(commit.creationDate.value_or(Date()))));
 }
 
 std::optional<std::string> bucketXML(const Kiv5Commit& commit) {
@@ -32,103 +34,161 @@ std::optional<std::string> bucketXML(const Kiv5Commit& commit) {
 
 }  // namespace
 
+// What is needed to walk the chain of one folder.
+struct CommitMigrator::Folder {
+  const Kiv5Bucket& bucket;
+  std::unique_ptr<Kiv5Repo> repo;
+  std::optional<std::map<std::string, Kiv5Commit>> allCommits;  // by name; since the chain broke
+  std::set<std::string> seen;                                   // what is stored may lie, and lead round in circles
+  std::set<Date> dates;                                         // records of one second would have one path
+};
+
 Result<> CommitMigrator::migrate() {
   const MigrationJob& job = migration_.job();
   if (!job.encryptor) return fail(Encryptor::errorDomain, -1, "nil KeySet parameter");
-  const KeySet& keySet = job.encryptor->keySet();
   job.log.writeLine("Creating backup records from Kiv 5 data (one-time operation)");
-  const auto buckets = TRY(Kiv5Bucket::readAll(job.slfs, job.plan.planUUID, keySet, job.opDelegate));
-  TRY(reportUnreadableBuckets(buckets));
+  const auto buckets = TRY(Kiv5Bucket::readAll(job.slfs, job.plan.planUUID, job.encryptor->keySet(), job.opDelegate));
+  const auto leftBefore = TRY(migration_.unfinishedFolders());
+  std::set<std::string> left;
   for (const Kiv5Bucket& bucket : buckets) {
     const std::string& uuid = bucket.bucketUUID;
-    if (TRY(job.slfs.itemExistsAtRelativePath(migration_.paths().backupFolderInfo(uuid), job.opDelegate))) continue;
-    TRY(migrateCommits(bucket, keySet));
-    TRY(migration_.storeFolderInfo(
-        {.uuid = uuid,
-         .name = bucket.bucketName.value_or(lastPathComponent(bucket.localPath.value_or(""))),
-         .storageClass = storageClass(bucket),
-         .localMountPoint = bucket.localMountPoint,
-         .localPath = bucket.localPath,
-         .migratedFromKiv5 = true}));
+    const bool isDone =
+        leftBefore ? !leftBefore->contains(uuid)
+                   : TRY(job.slfs.itemExistsAtRelativePath(migration_.paths().backupFolderInfo(uuid), job.opDelegate));
+    if (isDone) continue;
+    const auto migrated = migrateFolder(bucket);
+    if (migrated) continue;
+    const Error& error = migrated.error();
+    TRY(BackupSetDBLoader::blameObject(error, job.slfs, job.plan.planUUID, job.opDelegate));
+    job.errorOccurred(error.errorWithModifiedDescription(
+        fmt::format("The Kiv 5 backups of {} ({}) can't be read now; the next run tries again: {}",
+                    bucket.localPath.value_or(""), uuid, error.description())));
+    left.insert(uuid);
   }
-  TRY(migration_.finish(job.plan.kiv5UseS3IA ? "STANDARD_IA" : "STANDARD", "5.x"));
+  TRY(migration_.finish(job.plan.kiv5UseS3IA ? "STANDARD_IA" : "STANDARD", "5.x", left));
   job.log.writeLine("Finished creating backup records from Kiv 5 data");
   return {};
 }
 
-Result<> CommitMigrator::reportUnreadableBuckets(const std::vector<Kiv5Bucket>& buckets) {
+Result<> CommitMigrator::migrateFolder(const Kiv5Bucket& bucket) {
+  LOG_DEBUG("making BackupRecords for Kiv 5 bucket {}", bucket.bucketUUID);
+  migration_.job().log.writeLine("Caching pack indexes from Kiv 5 data (one-time operation)");
+  TRY(cacheIndexes(bucket, false));
+  Folder folder{.bucket = bucket,
+                .repo = TRY(Kiv5Repo::open(migration_.job().slfs, bucket, migration_.job().encryptor->keySet()))};
+  TRY(migrateCommits(folder));
+  return migration_.storeFolderInfo(
+      {.uuid = bucket.bucketUUID,
+       .name = bucket.bucketName.value_or(lastPathComponent(bucket.localPath.value_or(""))),
+       .storageClass = storageClass(bucket),
+       .localMountPoint = bucket.localMountPoint,
+       .localPath = bucket.localPath,
+       .migratedFromKiv5 = true});
+}
+
+Result<> CommitMigrator::cacheIndexes(const Kiv5Bucket& bucket, bool anew) {
   const MigrationJob& job = migration_.job();
-  const auto items = TRY(job.slfs.itemsByNameInDirectoryWithRelativePath(
-      fmt::format("{}/{}", migration_.paths().directory(), kBuckets), job.opDelegate));
-  for (const auto& [name, item] : items)
-    if (BackupSetPaths::isBackupSetUUID(name) &&
-        std::ranges::find(buckets, name, &Kiv5Bucket::bucketUUID) == buckets.end())
-      job.log.writeLine(fmt::format(
-          "Unable to read the settings of Kiv 5 backup folder {}; can't create backup records from its data", name));
+  const PackSetId trees = Kiv5Repo::packSets(bucket, job.slfs.storageLocationId()).front();
+  TRY(indexes_.cacheIndex(storageLocation_, trees, Kiv5CacheJob::opened(job.encryptor->keySet()), job.opDelegate, {},
+                          anew));
   return {};
 }
 
 // --- The chain of commits ---
 
-Result<> CommitMigrator::migrateCommits(const Kiv5Bucket& bucket, const KeySet& keySet) {
+Result<> CommitMigrator::migrateCommits(Folder& folder) {
   const MigrationJob& job = migration_.job();
-  LOG_DEBUG("making BackupRecords for Kiv 5 bucket {}", bucket.bucketUUID);
-  job.log.writeLine("Caching pack indexes from Kiv 5 data (one-time operation)");
-  const auto cached =
-      TRY(indexes_.cacheIndexes(storageLocation_, bucket, Kiv5CacheJob::opened(keySet), job.opDelegate));
-  for (const Error& error : cached.packErrors) TRY(checkThatItIsLost(error));
-
-  const auto repo = TRY(Kiv5Repo::open(job.slfs, bucket, keySet));
-  std::set<std::string> seen;  // what is stored may lie, and lead round in circles
-  std::set<Date> dates;        // records of one second would have one path
-  for (auto key = TRY(repo->headBlobKey(job.opDelegate)); key && seen.insert(key->sha1).second;) {
+  auto head = folder.repo->headBlobKey(job.opDelegate);
+  if (!head && StorageLocationFS::couldNotRead(head.error())) return fail(head.error());
+  if (!head) LOG_ERROR("{}", head.error());
+  for (auto key = std::move(head).value_or(std::nullopt);;) {
     TRY(shouldContinue(job.opDelegate));
-    auto commit = repo->commitWithBlobKey(*key, buffers_, job.opDelegate);
+    auto commit = key && folder.seen.insert(key->sha1).second ? TRY(readCommit(folder, *key)) : std::nullopt;
     if (!commit) {
-      TRY(checkThatItIsLost(commit.error()));
-      LOG_ERROR("error reading Kiv 5 commit {}: {}", key->description(), commit.error());
-      const std::string name = fmt::format("Kiv 5 backup record #{} ({})", migration_.recordCount() + 1, key->sha1);
-      job.log.writeLine(fmt::format("{}; can't continue creating backup records from Kiv 5 data for {} ({})",
-                                    commit.error().isNotFound() ? name + " not found" : "Failed to read " + name,
-                                    bucket.bucketName.value_or(""), bucket.bucketUUID));
-      break;
+      // Only this one is lost, not what came before it.
+      key = TRY(newestOtherCommit(folder));
+      if (!key) return {};
+      continue;
     }
-    BackupRecord record = backupRecord(*commit, bucket);
-    while (!dates.insert(*record.creationDate).second) *record.creationDate -= std::chrono::seconds(1);
+    BackupRecord record = backupRecord(*commit, folder.bucket);
+    while (!folder.dates.insert(*record.creationDate).second) *record.creationDate -= std::chrono::seconds(1);
     TRY(migration_.storeRecord(record));
     migration_.didProcess(migration_.recordCount());
+    if (!commit->parentCommitBlobKey) return {};
     key = std::move(commit->parentCommitBlobKey);
   }
-  return {};
 }
 
-// A chain may only end early when the rest can't be had by anybody: what gets no record now will never have one, and
-// clean-up removes its data.
-Result<> CommitMigrator::checkThatItIsLost(const Error& error) const {
+// None when it is lost: no pack has it, or it is damaged. What can't be read now is an error, since what gets no record
+// will never have one, and clean-up removes its data.
+Result<std::optional<Kiv5Commit>> CommitMigrator::readCommit(Folder& folder, const BlobKey& key) {
   const MigrationJob& job = migration_.job();
-  TRY(BackupSetDBLoader::blameObject(error, job.slfs, job.plan.planUUID, job.opDelegate));
+  const auto read = [&] { return folder.repo->commitWithBlobKey(key, buffers_, job.opDelegate); };
+  if (!folder.allCommits) {
+    auto commit = read();
+    if (!commit && commit.error().isNotFound()) {
+      TRY(cacheIndexes(folder.bucket, true));
+      commit = read();
+    }
+    if (commit) return commit;
+    if (StorageLocationFS::couldNotRead(commit.error())) {
+      // A pack that was cut short lacks the place, but can be read as a whole.
+      const BlobLoc place = TRY(folder.repo->treeBlobLoc(key));
+      TRY(job.slfs.contentsOfFileAtRelativePath(*place.relativePath, nullptr, job.opDelegate));
+    }
+    LOG_ERROR("error reading Kiv 5 commit {}: {}", key.description(), commit.error());
+    TRY(readAllCommits(folder));
+  }
+  const auto found = folder.allCommits->find(key.sha1);
+  if (found != folder.allCommits->end()) return found->second;
+  job.errorOccurred(Error(errorDomain, -1,
+                          fmt::format("Kiv 5 backup record #{} ({}) of {} ({}) is lost", migration_.recordCount() + 1,
+                                      key.sha1, folder.bucket.bucketName.value_or(""), folder.bucket.bucketUUID)));
+  return std::nullopt;
+}
+
+Result<> CommitMigrator::readAllCommits(Folder& folder) {
+  const MigrationJob& job = migration_.job();
+  auto commits =
+      TRY(readAllKiv5Commits(job.slfs, job.plan.planUUID, folder.bucket.bucketUUID, *job.decryptor, job.opDelegate));
   // On a disk that was pulled out nothing is found either.
   const auto items =
       TRY(job.slfs.itemsByNameInDirectoryWithRelativePath(migration_.paths().directory(), job.opDelegate));
-  if (!items.contains(std::string(kBuckets))) return fail(error);
+  if (!items.contains("buckets")) return fail(errorDomain, -1, "the backup set is out of reach");
+  folder.allCommits = std::move(commits);
   return {};
 }
 
+// Version 5 wrote commits anew when it thinned them out: of one date, one is enough.
+Result<std::optional<BlobKey>> CommitMigrator::newestOtherCommit(Folder& folder) {
+  if (!folder.allCommits) TRY(readAllCommits(folder));
+  std::optional<BlobKey> newest;
+  std::optional<Date> newestDate;
+  for (const auto& [name, commit] : *folder.allCommits) {
+    const Date date = creationDate(commit);
+    if (folder.seen.contains(name) || folder.dates.contains(date) || (newestDate && date <= *newestDate)) continue;
+    BlobKey key{.sha1 = name};
+    if (!folder.repo->treeBlobLoc(key)) continue;  // damage has changed its name
+    newest = std::move(key);
+    newestDate = date;
+  }
+  return newest;
+}
+
 BackupRecord CommitMigrator::backupRecord(const Kiv5Commit& commit, const Kiv5Bucket& bucket) const {
-  BackupRecord record{
-      .isComplete = commit.isComplete,
-      .copiedFromCommit = true,
-      .version = commit.commitVersion,
-      .computerOSType = Node::kMacOS,
-      .kivVersion = commit.kivVersion,
-      .backupFolderUUID = bucket.bucketUUID,
-      .backupPlanUUID = migration_.job().plan.planUUID,
-      .creationDate = dateFromSeconds(static_cast<double>(wholeSecondsSince1970(commit.creationDate.value_or(Date())))),
-      .kiv5BucketXML = bucketXML(commit),
-      .localPath = pathOfLocation(commit.location.value_or("")),
-      .storageClass = storageClass(bucket),
-      .kiv5TreeBlobKey = commit.treeBlobKey.toJSON(),
-      .vaultName = bucket.vaultName};
+  BackupRecord record{.isComplete = commit.isComplete,
+                      .copiedFromCommit = true,
+                      .version = commit.commitVersion,
+                      .computerOSType = Node::kMacOS,
+                      .kivVersion = commit.kivVersion,
+                      .backupFolderUUID = bucket.bucketUUID,
+                      .backupPlanUUID = migration_.job().plan.planUUID,
+                      .creationDate = creationDate(commit),
+                      .kiv5BucketXML = bucketXML(commit),
+                      .localPath = pathOfLocation(commit.location.value_or("")),
+                      .storageClass = storageClass(bucket),
+                      .kiv5TreeBlobKey = commit.treeBlobKey.toJSON(),
+                      .vaultName = bucket.vaultName};
   record.backupRecordErrors.emplace();
   constexpr int64_t kModerate = 3;
   for (const CommitFailedFile& file : commit.commitFailedFiles)

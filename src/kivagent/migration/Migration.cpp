@@ -67,17 +67,23 @@ Json Migration::backupFolders(const std::string& storageClass) const {
   add(storageClass, paths_.directory() + "/blobs");
   add(storageClass, paths_.directory() + "/objects");
   add("STANDARD", paths_.directory() + "/objects2");
-  add("GLACIER", "/glacier" + paths_.directory() + "/objects");
-  constexpr std::string_view kEnding = "-glacier";
-  if (const std::string& uuid = job_.plan.planUUID; uuid.ends_with(kEnding))
-    add("GLACIER", fmt::format("/glacier/{}/objects", uuid.substr(0, uuid.size() - kEnding.size())));
+  for (const std::string& directory : paths_.glacierDirectories()) add("GLACIER", directory + "/objects");
   return folders;
 }
 
-Result<> Migration::finish(const std::string& storageClass, const std::string& importedFrom) {
+Result<std::optional<std::set<std::string>>> Migration::unfinishedFolders() const {
+  const BackupRecordReader reader(job_.slfs, job_.plan.planUUID, job_.decryptor);
+  auto folders = reader.unfinishedFolderUUIDs(job_.opDelegate);
+  if (!folders && folders.error().isNotFound()) return std::nullopt;
+  return folders;
+}
+
+Result<> Migration::finish(const std::string& storageClass, const std::string& importedFrom,
+                           const std::set<std::string>& unfinishedFolders) {
   if (recordCount_ % 100 != 0) writeRecordCount();
   Json folders = backupFolders(storageClass);
   folders["importedFrom"] = importedFrom;
+  if (!unfinishedFolders.empty()) folders[BackupSetPaths::kUnfinishedFolders] = unfinishedFolders;
   TRY(job_.slfs.createFile(bytesOf(json::writeIndented(folders)), paths_.backupFoldersJSON(), {}, {}, nullptr,
                            job_.opDelegate));
   return waitForListing(lastPathComponent(paths_.backupFoldersJSON()));

@@ -23,6 +23,7 @@ struct MigrationJob {
   const Encryptor* encryptor;  // null, like the next, for a set that is not encrypted
   const Decryptor* decryptor;
   ActivityLogger& log;
+  std::function<void(const Error&)> errorOccurred;  // that doesn't end the migration
   OpDelegate* opDelegate;
   int64_t iterationsBetweenSleeps = 0;               // 0: it never sleeps
   std::function<void(uint64_t items)> didProcess{};  // so many until now
@@ -35,7 +36,8 @@ struct MigrationJob {
 //   /{plan}/backupfolders/{folder}/backuprecords/...    one for each old backup
 //   /{plan}/backupfolders.json                          last: a set that has none is migrated again
 //
-// A migration may end at any moment. The next one writes what is still missing. Made for one, on whose thread it works.
+// A migration may end at any moment. The next one writes what is still missing. It may also leave out folders, and say
+// so in the last file. Made for one, on whose thread it works.
 class Migration final {
  public:
   explicit Migration(MigrationJob job) : job_(std::move(job)), paths_(job_.plan.planUUID) {}
@@ -49,8 +51,11 @@ class Migration final {
   Result<> storeRecord(const BackupRecord& record);
   // Tells how many items are done, and lets others have the processor for a moment if it is time for that.
   void didProcess(uint64_t items) const;
+  // Those that the last migration left out; nothing when none has got to its end.
+  Result<std::optional<std::set<std::string>>> unfinishedFolders() const;
   // The class is that of the set's old standalone objects.
-  Result<> finish(const std::string& storageClass, const std::string& importedFrom);
+  Result<> finish(const std::string& storageClass, const std::string& importedFrom,
+                  const std::set<std::string>& unfinishedFolders = {});
 
  private:
   Json backupFolders(const std::string& storageClass) const;

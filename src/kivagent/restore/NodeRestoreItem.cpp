@@ -4,6 +4,7 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/xattr.h>
 
 #include <algorithm>
@@ -78,7 +79,7 @@ class Writer {
         name_(item.name().c_str()),
         path_(item.path()),
         isLink_(S_ISLNK(node_.mac_st_mode)),
-        hasOtherNames_(!isLink_ && node_.mac_st_nlink > 1) {
+        hasOtherNames_(!isLink_ && node_.mac_st_nlink > 1 && node_.mac_st_ino != 0) {
     if (hasOtherNames_) inodeKey_ = RestoredFiles::keyForInode(node_);
   }
 
@@ -90,19 +91,19 @@ class Writer {
   void log(const std::string& line) { restore_.job.log.writeLine(line); }
 
   Result<> restoreUnlessKept() {
-    if (directory_.wasThere()) {
-      const auto existing = FileStatus::ofItem(directory_.descriptor(), name_);
-      if (existing)
-        existing_ = *existing;
-      else if (!existing.error().isNotFound())
-        return fail(existing.error());
-    }
-    if (existing_ && keepsExisting()) return {};
+    if (directory_.wasThere() && TRY(keepsWhatIsThere())) return {};
 
     if (const auto first = hasOtherNames_ ? restore_.hardLinks.find(inodeKey_) : std::nullopt; !first || !link(*first))
       TRY(write());
     ++restore_.filesProcessed;
     return {};
+  }
+
+  Result<bool> keepsWhatIsThere() {
+    const auto existing = FileStatus::ofItem(directory_.descriptor(), name_);
+    if (!existing && !existing.error().isNotFound()) return fail(existing.error());
+    if (existing) existing_ = *existing;
+    return existing && keepsExisting();
   }
 
   bool keepsExisting() {
@@ -127,7 +128,7 @@ class Writer {
     const RestoredItem item{node_, file.get(), path_, false};
     worker_.applyMetadata(item);
     TRY(worker_.pass.opShouldContinue());  // else attributes may be missing
-    TRY(moveToPlace(temporary, file.get()));
+    if (!TRY(moveToPlace(temporary, file.get()))) return {};
     if (!isLink_) registerFile(file.get());
     worker_.applyFlags(item);
     return {};
@@ -145,6 +146,7 @@ class Writer {
     Descriptor file = TRY(open(temporary, O_RDWR | O_CREAT | O_EXCL));
     if (directory_.handsOnACL()) ::fremovexattr(file.get(), "system.posix_acl_access");
     if (node_.itemSize >= kLeastCloned && clone(file.get())) return file;
+    if (restore_.diskWasFull) TRY(checkRoom(file.get()));
 
     SparseWriter writer(file.get(), node_);
     uint64_t largest = 0;
@@ -160,6 +162,17 @@ class Writer {
     return file;
   }
 
+  // Reading what can't be written would take time, and may cost.
+  Result<> checkRoom(int file) {
+    struct statvfs volume;
+    if (::fstatvfs(file, &volume) != 0) return {};
+    const uint64_t free = (::geteuid() == 0 ? volume.f_bfree : volume.f_bavail) * volume.f_frsize;
+    uint64_t needed = node_.itemSize;
+    for (const Hole& hole : *node_.holes) needed -= std::min(needed, hole.length);
+    if (needed > free) return fail(posixError(ENOSPC, "failed to write " + path_));
+    return {};
+  }
+
   Result<Descriptor> open(const TemporaryName& temporary, int flags) {
     Descriptor file(::openat(directory_.descriptor(), temporary.text(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
     if (!file) return fail(posixError(errno, "failed to open " + path_));
@@ -168,18 +181,21 @@ class Writer {
 
   // --- Putting it in its place ---
 
-  Result<> moveToPlace(TemporaryName& temporary, int file) {
-    if (!existing_) {
-      // Not over something that came meanwhile.
-      if (temporary.moveTo(name_, RENAME_NOREPLACE)) return {};
-      if (errno == EINVAL && temporary.moveTo(name_, 0)) return {};
-    } else if (existing_->isDirectory()) {
-      return replaceDirectory(temporary);
-    } else {
-      // What was there must not go before the new data are on the disk.
-      if (!isLink_) TRY(syncToDisk(file, path_));
-      if (temporary.moveTo(name_, 0)) return {};
+  // False when something came there meanwhile, as from another restore, that is kept.
+  Result<bool> moveToPlace(TemporaryName& temporary, int file) {
+    while (!existing_) {
+      if (temporary.moveTo(name_, RENAME_NOREPLACE)) return true;
+      if (errno == EINVAL && temporary.moveTo(name_, 0)) return true;
+      if (errno != EEXIST) return fail(posixError(errno, "failed to replace " + path_));
+      if (TRY(keepsWhatIsThere())) return false;
     }
+    if (existing_->isDirectory()) {
+      TRY(replaceDirectory(temporary));
+      return true;
+    }
+    // What was there must not go before the new data are on the disk.
+    if (!isLink_) TRY(syncToDisk(file, path_));
+    if (temporary.moveTo(name_, 0)) return true;
     return fail(posixError(errno, "failed to replace " + path_));
   }
 

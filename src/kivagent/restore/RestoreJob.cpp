@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <span>
 
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/format/BackupConfig.h"
@@ -69,7 +70,9 @@ void RestoreJob::describe(Activity& activity) const {
   activity.totalBytes = totalBytes_;
   activity.totalFiles = totalFiles_;
   const uint64_t requested = restore_.objectsRequested;
-  if (restore_.requestsArchivedObjects)
+  if (activity.finishedDate)
+    activity.message = "Activity ended";
+  else if (restore_.requestsArchivedObjects)
     activity.message =
         fmt::format("{} ({} object{} requested)", restore_.manner.requestingObjects, requested, plural(requested));
   else if (restore_.waitingForArchive > 0)
@@ -89,8 +92,8 @@ void RestoreJob::saveLog() {
 Result<> RestoreJob::restore() {
   const std::string mountPoint = json::text(request_.destinationParams, "mountPoint").value_or("");
   if (mountPoint.starts_with("//")) TRY(mountDestination(mountPoint));
-  if (!destination_.starts_with("/"))
-    return fail(kErrorDomain, -1, fmt::format("not an absolute path: {:?}", destination_));
+  if (!destination_.starts_with("/") || destination_.starts_with("//"))
+    return fail(kErrorDomain, -1, fmt::format("not an absolute path of this computer: {:?}", destination_));
   if (request_.selectedRelativePaths.empty()) return fail(kErrorDomain, -1, "no relative paths specified");
 
   StorageLocation location = request_.storageLocation;
@@ -181,15 +184,13 @@ Result<> RestoreJob::runPasses() {
 Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
   // Archived objects take hours. Without its share, the mount point is a directory of the local disk.
   if (share_) TRY(share_->perform([this] { return share_->checkMounted(); }));
-  BufferSet buffers("restore job");
   const bool withFullPaths = json::text(request_.destinationParams, "restoreOption") == "original";
   const auto selections = RestoreSelection::forPaths(request_.selectedRelativePaths, withFullPaths);
-  std::vector<std::shared_ptr<const Node>> nodes;
+  const auto nodes = TRY(selectedNodes(selections));
   totalBytes_ = totalFiles_ = 0;
-  for (const RestoreSelection& selection : selections) {
-    nodes.push_back(TRY(selectedNode(selection, buffers)));
-    totalBytes_ += nodes.back()->itemSize;
-    totalFiles_ += nodes.back()->containedFilesCount;
+  for (const auto& node : nodes) {
+    totalBytes_ += node->itemSize;
+    totalFiles_ += node->containedFilesCount;
   }
   std::vector<NodeRestoreItem> items = TRY(selectedItems(selections, nodes, !requestsArchivedObjects));
   RestorePass pass(restore_, requestsArchivedObjects);
@@ -197,19 +198,29 @@ Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
   return pass.wasStoppedForRequests();
 }
 
-Result<std::shared_ptr<const Node>> RestoreJob::selectedNode(const RestoreSelection& selection, BufferSet& buffers) {
-  std::shared_ptr<const Node> node = restore_.source->root();
-  for (const std::string& component : selection.components) {
-    std::shared_ptr<const Node> child;
-    if (node->isTree()) {
-      const auto directory = TRY(restore_.source->directory(*node->treeBlobLoc, buffers, &job_));
-      child = directory.tree.childNodeWithName(component);
+Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
+    const std::vector<RestoreSelection>& selections) {
+  BufferSet buffers("restore job");
+  std::vector<std::shared_ptr<const Node>> nodes;
+  std::vector<Tree> trees;  // those that lead to the last node; most are the next one's, too, since paths are sorted
+  std::span<const std::string> previous;
+  for (const RestoreSelection& selection : selections) {
+    const std::span<const std::string> components = selection.components;
+    const auto common = std::ranges::mismatch(previous, components).in1 - previous.begin();
+    if (std::ssize(trees) > common + 1) trees.erase(trees.begin() + common + 1, trees.end());
+    previous = components;
+
+    std::shared_ptr<const Node> node = restore_.source->root();
+    for (size_t i = 0; i < components.size(); ++i) {
+      if (i == trees.size() && node->isTree())
+        trees.push_back(TRY(restore_.source->directory(*node->treeBlobLoc, buffers, &job_)).tree);
+      node = i < trees.size() ? trees[i].childNodeWithName(components[i]) : nullptr;
+      if (!node)
+        return fail(kErrorDomain, -1, fmt::format("{} not found in the {}", components[i], restore_.manner.searched));
     }
-    if (!child)
-      return fail(kErrorDomain, -1, fmt::format("{} not found in the {}", component, restore_.manner.searched));
-    node = std::move(child);
+    nodes.push_back(std::move(node));
   }
-  return node;
+  return nodes;
 }
 
 Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector<RestoreSelection>& selections,

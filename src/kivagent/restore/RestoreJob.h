@@ -62,7 +62,7 @@ class RestoreJob final : public ManagedJob {
   Result<> runPasses();
   // Whether it met objects that must be requested first.
   Result<bool> runPass(bool requestsArchivedObjects);
-  Result<std::shared_ptr<const Node>> selectedNode(const RestoreSelection& selection, BufferSet& buffers);
+  Result<std::vector<std::shared_ptr<const Node>>> selectedNodes(const std::vector<RestoreSelection>& selections);
   Result<std::vector<NodeRestoreItem>> selectedItems(const std::vector<RestoreSelection>& selections,
                                                      const std::vector<std::shared_ptr<const Node>>& nodes,
                                                      bool makesDirectories) const;

@@ -35,6 +35,8 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
   Node reused = file("other");  // an inode number that had another file before
   reused.mac_st_ino = first.mac_st_ino;
   reused.mac_st_nlink = 2;
+  Node snapshot = first;  // of the same file
+  snapshot.mac_st_dev = 1;
   Node sparse = file(std::string(1 << 20, '\0') + "data" + std::string(1 << 20, '\0'));
   sparse.isSparse = true;
   sparse.holes = std::vector<Hole>{{0, 1 << 20}, {(1 << 20) + 4, 1 << 20}};
@@ -50,6 +52,7 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
                                            {"first", first},
                                            {"second", first},
                                            {"reused", reused},
+                                           {"snapshot", snapshot},
                                            {"sparse", sparse},
                                            {"wrong", wrong},
                                            {"deleted", deleted},
@@ -61,13 +64,14 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
                                           01750));
   EXPECT_EQ(activity.errorCount, 0) << log();
   EXPECT_FALSE(activity.aborted);
-  EXPECT_EQ(activity.countOfFiles, 10);
-  EXPECT_EQ(names(), (std::set<std::string>{"special", "first", "second", "reused", "sparse", "wrong", "windows",
-                                            "empty", "link", "closed", "nothing"}));
+  EXPECT_EQ(activity.countOfFiles, 11);
+  EXPECT_EQ(names(), (std::set<std::string>{"special", "first", "second", "reused", "snapshot", "sparse", "wrong",
+                                            "windows", "empty", "link", "closed", "nothing"}));
   EXPECT_THAT(log(), HasSubstr("Skipping deleted item " + at("deleted")));
 
   for (const auto& [name, mode] : std::map<std::string, mode_t>{{"", S_IFDIR | 01750},
                                                                 {"special", S_IFREG | 0640},
+                                                                {"windows", S_IFREG | 0644},
                                                                 {"empty", S_IFREG | 04755},
                                                                 {"link", S_IFLNK | 0777},
                                                                 {"closed", S_IFDIR | 0500},
@@ -77,7 +81,6 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
     EXPECT_EQ(status->mode, mode) << name;
     EXPECT_EQ(status->modificationTime, (Timespec{1'600'000'000, 123'456'000})) << name;
   }
-  EXPECT_EQ(FileStatus::ofPath(at("windows"))->mode, S_IFREG | 0644);
   EXPECT_EQ(std::filesystem::read_symlink(at("link")), "/no/such file");
   EXPECT_EQ(FileStatus::ofPath(at("special"))->flags, FileStatus::kNoDump);
   EXPECT_EQ(FileACL::aclTextForPath(at("special")).value(), acl);
@@ -87,6 +90,7 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
   EXPECT_EQ(status->ino, FileStatus::ofPath(at("second"))->ino);
   EXPECT_EQ(status->nlink, 2);
   EXPECT_EQ(read(at("reused")), "other");
+  EXPECT_EQ(read(at("snapshot")), "linked");
 
   EXPECT_EQ(read(at("sparse")), std::string(1 << 20, '\0') + "data" + std::string(1 << 20, '\0'));
   EXPECT_LT(FileStatus::ofPath(at("sparse"))->blocks * 512, 100'000);
@@ -157,6 +161,44 @@ TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {
   sameName.destinationParams["path"] = at("in/file");
   EXPECT_EQ(restore(sameName).errorCount, 0) << log();
   EXPECT_EQ(read(at("in/file")), "new");
+}
+
+TEST_F(RestoreJobTest, LooksAgainWhereSomethingCameMeanwhile) {
+  const Node same = file("same"), other = file("other");
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path == *same.dataBlobLocs[0].relativePath) {  // what another restore would leave
+      write("same", "same");
+      const timespec times[] = {{}, {1'600'000'000, 123'456'000}};
+      ::utimensat(AT_FDCWD, at("same").c_str(), times, 0);
+    }
+    if (path == *other.dataBlobLocs[0].relativePath) write("other", "older");
+    return {};
+  };
+  EXPECT_EQ(restore(directory({{"same", same}, {"other", other}})).errorCount, 0) << log();
+  EXPECT_THAT(log(), HasSubstr("Not overwriting " + at("same")));
+  EXPECT_EQ(read(at("other")), "other");
+}
+
+TEST_F(RestoreJobTest, ReadsNothingThatAFullDiskCannotHold) {
+  std::filesystem::create_directories(destination_);
+  if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+      ::mount("none", destination_.c_str(), "tmpfs", 0, "size=1m") != 0)
+    GTEST_SKIP() << "no right to mount";
+  const Node unread = file(std::string(2'000'000, 'b'));
+  const Node later = directory({{"large", unread}, {"small", file("small")}});
+  std::unique_ptr<RestoreJob> restore;
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    EXPECT_NE(path, *unread.dataBlobLocs[0].relativePath);
+    const bool comesLater = path == *later.treeBlobLoc->relativePath;
+    for (int i = 0; comesLater && restore->errors().empty() && i < 10'000; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return {};
+  };
+  restore = job(request(directory({{"first", file(std::string(2'000'000, 'a'))}, {"later", later}})));
+  restore->run();
+  EXPECT_EQ(last_.errorCount, 2) << log();
+  EXPECT_EQ(read(at("later/small")), "small");
+  EXPECT_EQ(::umount(destination_.c_str()), 0);
 }
 
 TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
@@ -251,6 +293,8 @@ TEST_F(RestoreJobTest, AFailureOrAStopLeavesTheOldFileAndTheNextTryGoesOn) {
   };
   const auto failed = restore(root);
   EXPECT_EQ(failed.errorCount, 2);
+  EXPECT_EQ(failed.message, "Activity ended");
+  EXPECT_EQ(storedErrors_, (std::vector<std::string>{"damaged", "damaged"}));
   EXPECT_THAT(log(), HasSubstr("Error: " + at("file") + ": damaged"));
   EXPECT_EQ(read(at("file")), "old");
   EXPECT_EQ(names(), (std::set<std::string>{"file", "other"}));
@@ -332,6 +376,13 @@ TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
   EXPECT_EQ(read(at("a/y")) + read(at("b")), "yb");
 }
 
+TEST_F(RestoreJobTest, RefusesAShareThatIsNotMounted) {
+  auto toShare = request(directory({}));
+  toShare.destinationParams["path"] = "//no.such.server/share/folder";
+  EXPECT_EQ(restore(toShare).errorCount, 1);
+  EXPECT_FALSE(std::filesystem::exists("/no.such.server"));
+}
+
 TEST_F(RestoreJobTest, RestoresMoreSelectedFilesThanCanBeOpen) {
   std::map<std::string, Node> files;
   std::vector<std::string> selected;
@@ -343,7 +394,14 @@ TEST_F(RestoreJobTest, RestoresMoreSelectedFilesThanCanBeOpen) {
   ::getrlimit(RLIMIT_NOFILE, &usual);
   const rlimit few{100, usual.rlim_max};
   ::setrlimit(RLIMIT_NOFILE, &few);
-  EXPECT_EQ(restore(request(directory(files), selected)).countOfFiles, 200) << log();
+  const Node root = directory(files);
+  std::atomic<int> reads = 0;
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    reads += path == *root.treeBlobLoc->relativePath;
+    return {};
+  };
+  EXPECT_EQ(restore(request(root, selected)).countOfFiles, 200) << log();
+  EXPECT_EQ(reads, 1) << "for all of them";
   ::setrlimit(RLIMIT_NOFILE, &usual);
 }
 

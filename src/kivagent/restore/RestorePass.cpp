@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 
@@ -16,11 +17,13 @@ void Restore::errorOccurred(const Error& error, const std::string& path) {
     if (manner.countsStop) return job.recordError(Error(RestorePass::errorDomain, ActivityJob::kStopped, kText), kText);
     return job.log.writeLine(kText);
   }
+  if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOSPC)) diskWasFull = true;
   const std::string line = fmt::format("Error: {}{}{}", path, path.empty() ? "" : ": ", error.description());
   if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOTSUP))
     job.log.writeLine(line);  // the destination can't hold it, and the user knows that or doesn't care
   else
-    job.recordError(path.empty() ? error : error.with("RestorePath", path), line);
+    path.empty() ? job.recordError(error, line)
+                 : job.recordError(error.with("RestorePath", path), line, {.localPath = path});
 }
 
 RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
@@ -33,7 +36,9 @@ void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
   remainingDirectories_ = static_cast<size_t>(std::ranges::count(selectedItems, 0u, &NodeRestoreItem::index));
   stack.push(std::move(selectedItems));
   std::vector<std::jthread> workers;
-  for (size_t id = 0; id < kThreadCount; ++id) workers.emplace_back([this, id] { RestoreItemWorker(*this, id).run(); });
+  for (size_t id = 1; id < kThreadCount; ++id)
+    workers.push_back(threadIfAllowed([this, id] { RestoreItemWorker(*this, id).run(); }));
+  RestoreItemWorker(*this, 0).run();
 }
 
 void RestorePass::selectedDirectoryDidFinish() {

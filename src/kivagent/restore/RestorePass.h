@@ -57,6 +57,7 @@ struct Restore {
   RestoredFiles clones;     // only large ones, and only while the file system can clone
   std::atomic<bool> canClone = true;
   std::once_flag clonesWereTried;
+  std::atomic<bool> diskWasFull = false;  // then sizes are compared first
 
   std::atomic<uint64_t> bytesProcessed = 0, filesProcessed = 0;
   std::atomic<int> waitingForArchive = 0;  // workers

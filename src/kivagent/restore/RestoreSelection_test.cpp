@@ -14,6 +14,7 @@ TEST(RestoreSelection, PlacesWhatWasSelected) {
     Selections expected;
   } cases[] = {
       {{"/"}, false, {{{}, {}}}},
+      {{"/."}, false, {{{}, {}}}},  // a backed-up file itself
       {{"/a/b"}, true, {{{"a", "b"}, {}}}},
       {{"/u/a/D/x", "/u/a/P/y"}, false, {{{"u", "a", "D", "x"}, {"D", "x"}}, {{"u", "a", "P", "y"}, {"P", "y"}}}},
       {{"/u/D/x", "/u/P"}, true, {{{"u", "D", "x"}, {"u", "D", "x"}}, {{"u", "P"}, {"u", "P"}}}},

@@ -20,8 +20,9 @@ RestoredFiles::Key RestoredFiles::keyForContent(const Node& node) {
 }
 
 RestoredFiles::Key RestoredFiles::keyForInode(const Node& node) {
-  return keyFor(node, fmt::format("{} {} {} ", node.mac_st_ino, node.modificationTime.seconds,
-                                  node.modificationTime.nanoseconds));
+  return keyFor(node,
+                fmt::format("{} {} {} {} {} {} {} ", node.mac_st_dev, node.mac_st_ino, node.mac_st_uid, node.mac_st_gid,
+                            node.mac_st_mode, node.modificationTime.seconds, node.modificationTime.nanoseconds));
 }
 
 std::optional<RestoredFiles::File> RestoredFiles::find(const Key& key) const {

@@ -16,8 +16,9 @@ class RestoredFiles final {
  public:
   using Key = std::array<uint8_t, 16>;
   static Key keyForContent(const Node& node);
-  // Names with one key were hard links of one another. An inode number alone would not tell: numbers are used again,
-  // and the nodes of a record may come from backups of different days.
+  // Names with one key were hard links of one another. An inode number alone would not tell: snapshots have the same
+  // ones, numbers are used again, and the nodes of a record may come from backups of different days. Where it is in
+  // doubt, files are better separate: writing one of them must never change another.
   static Key keyForInode(const Node& node);
 
   struct File {

@@ -43,7 +43,6 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
   if (!ownerIsSet) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
   if (!isLink && ::fchmod(item.descriptor, mode) != 0) log("Failed to set mode");
 
-  if (!isFromMacOS) return;
   const timespec time{.tv_sec = node.modificationTime.seconds, .tv_nsec = node.modificationTime.nanoseconds};
   const timespec times[] = {time, time};
   if (::utimensat(item.descriptor, "", times, AT_EMPTY_PATH) != 0) log("Failed to set modification time");

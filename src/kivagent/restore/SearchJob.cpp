@@ -1,5 +1,6 @@
 #include "kivagent/restore/SearchJob.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "backupset/read/BackupRecordReader.h"
@@ -11,6 +12,8 @@ namespace kiv {
 
 // A text of one letter finds nearly everything that was ever backed up, and the client may be gone.
 constexpr size_t kMostWaitingResults = 200'000;
+// Each is told with its whole backup record.
+constexpr std::ptrdiff_t kMostPoppedResults = 1000;
 
 SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string searchText,
                      StorageLocationWithDbId storageLocationWithDbId, const StorageServices& services)
@@ -34,7 +37,11 @@ SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string sear
 
 SearchJob::Results SearchJob::popResults() {
   const std::lock_guard lock(mutex_);
-  return {std::exchange(results_, {}), unfinishedPlans_ == 0};
+  const auto begin = results_.begin(), end = begin + std::min(std::ssize(results_), kMostPoppedResults);
+  Results popped{{std::move_iterator(begin), std::move_iterator(end)}};
+  results_.erase(begin, end);
+  popped.searchIsComplete = unfinishedPlans_ == 0 && results_.empty();
+  return popped;
 }
 
 Result<> SearchJob::backupSetDBSearchResultFound(SearchResult result) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <stop_token>
@@ -25,8 +26,8 @@ class SearchJob final : private BackupSetDBSearchDelegate, private OpDelegate {
   ~SearchJob() override { cancel(); }
 
   struct Results {
-    std::vector<SearchResult> results;  // since the last call. Each failed plan gives one with its error
-    bool searchIsComplete;              // there will be no more
+    std::vector<SearchResult> results;  // the next ones, a thousand at most. Each failed plan gives one with its error
+    bool searchIsComplete = false;      // there will be no more
   };
   Results popResults();
   void cancel() { stop_.request_stop(); }  // without waiting for the end
@@ -43,7 +44,7 @@ class SearchJob final : private BackupSetDBSearchDelegate, private OpDelegate {
   std::stop_source stop_;
 
   std::mutex mutex_;  // guards the two below
-  std::vector<SearchResult> results_;
+  std::deque<SearchResult> results_;
   size_t unfinishedPlans_;
 
   std::vector<std::jthread> threads_;  // last: they use all the others

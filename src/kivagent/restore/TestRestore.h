@@ -9,6 +9,7 @@
 
 #include "backupset/format/BackupConfig.h"
 #include "core/base/TestRoot.h"
+#include "core/crypto/SHA1Hash.h"
 #include "core/io/Files.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "storage/MemoryItemFS.h"
@@ -34,7 +35,7 @@ class TestRestore : public testing::Test, public JobHost, private StorageLocatio
 
   static Bytes bytes(std::string_view text) { return {text.begin(), text.end()}; }
   BlobLoc blob(const Bytes& content) {
-    const std::string name = fmt::format("{:04x}", files_.size());
+    const std::string name = SHA1Hash::hashData(content);
     files_["/SET/" + name] = content;
     return {.blobIdentifier = name,
             .relativePath = "/SET/" + name,
@@ -118,10 +119,15 @@ class TestRestore : public testing::Test, public JobHost, private StorageLocatio
   }
 
   void activityDidChange(const Activity& activity) override { last_ = activity; }
+  Result<> insertActivityErrors(const std::vector<ActivityError>& errors, const std::string&) override {
+    for (const ActivityError& error : errors) storedErrors_.push_back(error.errorMessage.value_or(""));
+    return {};
+  }
 
   std::map<std::string, Bytes> files_;
   std::function<Result<>(std::string_view, const std::string&)> beforeRead_;
   Activity last_;
+  std::vector<std::string> storedErrors_;
   const std::string directory_ = kTestRoot.directory + "/restore", destination_ = directory_ + "/to";
 
  private:

@@ -50,10 +50,11 @@ Result<> AllowedNetworks::checkWiFi() const {
   if (!name) {
     sources_.errorOccurred(
         Error(kErrorDomain, kNoNetworkName,
-              "Kiv needs Location Services enabled so it can retrieve the current WiFi network name and apply your "
-              "backup plan's rules to enable/disable backups on specific WiFi networks."));
+              "Kiv can't find out the name of the current WiFi network, which it needs to apply your backup plan's "
+              "rules to enable/disable backups on specific WiFi networks."));
     return fail(kErrorDomain, kNoNetworkName,
-                "Please enable Location Services for Kiv and KivMonitor in System Settings.");
+                "The name of the WiFi network is unknown. Please choose network interfaces in place of WiFi networks "
+                "in the backup's settings.");
   }
   LOG_DEBUG("isOnAllowedNetwork: current wifi network name: {}", *name);
 

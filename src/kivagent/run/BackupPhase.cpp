@@ -1,11 +1,11 @@
 #include "kivagent/run/BackupPhase.h"
 
 #include <algorithm>
-#include <system_error>
 #include <thread>
 
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
+#include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupItemWorker.h"
 #include "kivagent/run/Calculation.h"
@@ -44,12 +44,12 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
   const std::stop_token runStop = pass.run.control.stopToken();
   const std::stop_callback stopWithRun(runStop, [&] { stop.request_stop(); });
   std::vector<std::jthread> threads;
-  try {
-    for (size_t i = 0; i < count; ++i) threads.emplace_back([&, i] { workers[i]->run(stop.get_token(), throttle); });
-  } catch (const std::system_error& error) {
-    LOG_WARN("only {} of {} workers can run now: {}", threads.size(), count, error.what());
-    if (threads.empty()) time = std::min<std::chrono::nanoseconds>(time, std::chrono::seconds(5));
+  for (size_t i = 0; i < count; ++i) {
+    auto thread = threadIfAllowed([&, i] { workers[i]->run(stop.get_token(), throttle); });
+    if (!thread.joinable()) break;
+    threads.push_back(std::move(thread));
   }
+  if (threads.empty()) time = std::min<std::chrono::nanoseconds>(time, std::chrono::seconds(5));
   const bool isFinished = pass.stack.waitUntilFinished(runStop, time);
   stop.request_stop();
   return isFinished;
@@ -74,10 +74,14 @@ Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
       folders.back().latestCompleteBackupRecord = record->relativePath();
   }
   std::atomic<uint64_t>& count = run.progress.locksExtended;
-  TRY(ObjectLockExtender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control)
-          .extendObjectLocks(folders));
+  const auto failures = TRY(ObjectLockExtender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control)
+                                .extendObjectLocks(folders));
   run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), plural(count)));
-  return {};
+  if (failures.anyIsMissing) run.errors.distrustIndex();
+  if (failures.count == 0) return {};
+  return fail(failures.first->errorWithModifiedDescription(
+      fmt::format("Unable to extend the locks on {} object{}. The first error: {}", failures.count,
+                  plural(failures.count), failures.first->description())));
 }
 
 // What it takes to delete backup records.
@@ -149,9 +153,10 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
       run.errors.errorOccurred(size.error());
   };
   writeSize("Total stored size before cleanup: ");
+  using UnknownObjects = BackupSetCleaner::UnknownObjects;
   const auto removed = cleaner.deleteUnreferencedData(
-      run.request.mode == RunRequest::kCleanupOnly, [&](const std::string& line) { run.log.writeLine(line); },
-      &run.control, prepared.plan.iterationsBetweenSleeps());
+      run.request.mode == RunRequest::kCleanupOnly ? UnknownObjects::go : UnknownObjects::stay,
+      [&](const std::string& line) { run.log.writeLine(line); }, &run.control, prepared.plan.iterationsBetweenSleeps());
   if (!removed) return run.errors.errorOccurred(removed.error());
   writeSize("Total stored size after cleanup:  ");
 }
@@ -183,8 +188,8 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
   if (run.control.stopRequested()) return false;
 
   // The workers may have overtaken the calculation, and their counts are the true ones.
-  calculation.request_stop();
-  calculation.join();
+  calculation = {};
+  run.progress.calculating = false;
   run.progress.totalBytes = run.progress.bytesScanned.load();
   run.progress.totalFiles = run.progress.filesScanned.load();
   return true;

@@ -7,6 +7,7 @@
 #include "core/base/LocalFormats.h"
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
+#include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupPhase.h"
 #include "kivagent/run/IndexRebuild.h"
@@ -56,8 +57,9 @@ BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& agent)
   run_.control.setCheck([this] { return networks_.isStillOnAllowedNetwork(); });
 }
 
-void BackupRunner::start() {
-  thread_ = std::jthread([this] { work(); });
+bool BackupRunner::start() {
+  thread_ = threadIfAllowed([this] { work(); });
+  return thread_.joinable();
 }
 
 void BackupRunner::setManualResumeDate(std::optional<Date> date) {
@@ -103,7 +105,7 @@ void BackupRunner::work() {
   run_.changes = run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID);
   if (run_.request.isRestart) run_.changes.addSubtreeRealPath("/");
   {
-    const std::jthread reporter([this](const std::stop_token& end) { report(end); });
+    const std::jthread reporter = threadIfAllowed([this](const std::stop_token& end) { report(end); });
     runPlan();
     run_.evictor.waitForCompletion();
     handBackChanges();
@@ -138,8 +140,7 @@ void BackupRunner::updatePause() {
 
 void BackupRunner::runPlan() {
   writeHeader();
-  const Date startDate = now();
-  saveSessionStart(run_, startDate);
+  saveSessionStart(run_, run_.startDate);
 
   const auto lease = waitForStart();
   NoIdleSleep noIdleSleep;
@@ -159,7 +160,7 @@ void BackupRunner::runPlan() {
       everyFolderIsComplete_ = run_.request.backsUp() && !run_.control.stopRequested() && run_.errors.count() == 0 &&
                                std::ranges::all_of(prepared_->folders, isComplete);
       for (const auto& folder : prepared_->folders)
-        if (folder->latestCompleteBackupRecord)
+        if (run_.request.backsUp() && folder->latestCompleteBackupRecord)
           records_[folder->uuid()] = folder->latestCompleteBackupRecord->relativePath();
       prepared_->writer.reset();
       prepared_->index.reset();
@@ -183,7 +184,7 @@ void BackupRunner::runPlan() {
                     localText(static_cast<double>(count)), plural(count)));
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
-  sendReport(run_, activity(), startDate, endDate, hadErrors);
+  sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
   if (prepared_) saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
   run_.progress.phase = RunPhase::idle;
@@ -228,8 +229,8 @@ void BackupRunner::checkFullDiskAccess() {
   if (granted.value_or(true) || !run_.request.backsUp()) return;
   run_.agent.delegate.kivServerFullDiskAccessWasRevoked();
   run_.errors.errorOccurred(Error(RunControl::errorDomain, -1,
-                                  "Kiv does not have full disk access. Please add Kiv to System Preferences -> "
-                                  "Security & Privacy -> Full Disk Access"));
+                                  "Kiv does not have full disk access. Please give the service kivagent, or the "
+                                  "container that it runs in, the capability CAP_DAC_READ_SEARCH."));
 }
 
 void BackupRunner::doRunPlan() {

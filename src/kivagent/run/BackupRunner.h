@@ -20,7 +20,7 @@ class BackupRunner final {
   // What the environment refers to must outlive the run.
   BackupRunner(RunRequest request, const RunEnvironment& agent);
 
-  void start();
+  bool start();  // false when the system allows no more threads
   void stop(const std::string& reason, bool isFinal = false) { run_.control.stop(reason, isFinal); }
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
@@ -51,7 +51,7 @@ class BackupRunner final {
   const PauseRules pauseRules_;
   AllowedNetworks networks_;
   std::unique_ptr<PreparedRun> prepared_;  // only the run's thread
-  FileChangeListener::Records records_;    // likewise: the newest complete record of each folder
+  FileChangeListener::Records records_;    // likewise: the newest complete record of each folder it backs up
   bool everyFolderIsComplete_ = false;
 
   std::atomic<bool> waitsForOtherJob_ = false;

@@ -1,6 +1,7 @@
 #include "kivagent/run/Calculation.h"
 
 #include "core/base/Text.h"
+#include "core/base/ThreadIfAllowed.h"
 
 namespace kiv {
 namespace {
@@ -82,7 +83,7 @@ std::jthread startCalculation(Run& run, const PreparedRun& prepared) {
     const auto& record = folder->latestCompleteBackupRecord;
     starts.push_back({folder.get(), record ? record->node : nullptr});
   }
-  return std::jthread([&run, &prepared, starts = std::move(starts)](const std::stop_token& stop) {
+  return threadIfAllowed([&run, &prepared, starts = std::move(starts)](const std::stop_token& stop) {
     Calculation calculation(run, prepared, stop);
     for (const Start& start : starts) calculation.count(start);
     run.progress.calculating = false;

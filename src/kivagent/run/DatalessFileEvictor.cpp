@@ -10,13 +10,12 @@ void DatalessFileEvictor::enqueueLocalPath(std::string path) {
 }
 
 void DatalessFileEvictor::waitForCompletion() {
-  thread_.request_stop();
-  thread_.join();
+  thread_ = {};
+  flush();
 }
 
 void DatalessFileEvictor::work(const std::stop_token& end) {
   while (sleepUntil(end, std::chrono::steady_clock::now() + std::chrono::seconds(3))) flush();
-  flush();
 }
 
 void DatalessFileEvictor::flush() {

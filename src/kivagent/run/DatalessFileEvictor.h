@@ -4,6 +4,7 @@
 #include <string>
 #include <thread>
 
+#include "core/base/ThreadIfAllowed.h"
 #include "kivagent/run/DatalessHelperLauncher.h"
 
 namespace kiv {
@@ -13,7 +14,7 @@ namespace kiv {
 class DatalessFileEvictor final {
  public:
   explicit DatalessFileEvictor(const std::string& program)
-      : launcher_(program), thread_([this](const std::stop_token& end) { work(end); }) {}
+      : launcher_(program), thread_(threadIfAllowed([this](const std::stop_token& end) { work(end); })) {}
 
   void enqueueLocalPath(std::string path);  // any thread
   void waitForCompletion();                 // evicts the rest; no more paths then

@@ -24,6 +24,7 @@ MigrationJob jobOf(Run& run, const PreparedRun& prepared) {
           .encryptor = prepared.encryptor.get(),
           .decryptor = prepared.decryptor.get(),
           .log = run.log,
+          .errorOccurred = [&run](const Error& error) { run.errors.errorOccurred(error); },
           .opDelegate = &run.control,
           .iterationsBetweenSleeps = prepared.plan.iterationsBetweenSleeps(run.request.cpuUsageFactor),
           .didProcess = [&run](uint64_t items) { run.progress.itemsMigrated = items; }};

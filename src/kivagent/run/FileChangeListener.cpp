@@ -65,7 +65,7 @@ FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
     while (events_->waitForEvents(stop)) {
       {
         const std::lock_guard lock(readMutex_);
-        readEvents();
+        add(events_->read());
       }
       // Files that are written all the time would keep this thread busy.
       sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(1));
@@ -73,8 +73,7 @@ FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
   });
 }
 
-void FileChangeListener::readEvents() {
-  const FileSystemChanges changes = events_->read();
+void FileChangeListener::add(const FileSystemChanges& changes) {
   const std::lock_guard lock(mutex_);
   for (auto& [planDbId, plan] : plans_) {
     for (const std::string& path : changes.subtrees)
@@ -91,7 +90,10 @@ ChangedDirSet FileChangeListener::saveCheckpointForId(int64_t planDbId, const st
   // A date in the future was written while the clock was wrong.
   const bool isDue = !lastFullScan || *lastFullScan > today || today - *lastFullScan >= kFullScanInterval;
   if (isDue) LOG_INFO("ChangedDirSet {} ({}): full scan needed", planUUID, planDbId);
-  if (events_) readEvents();
+  if (events_) {
+    add(events_->openFiles());
+    add(events_->read());
+  }
 
   std::unique_lock lock(mutex_);
   const auto [plan, isFirst] = plans_.try_emplace(planDbId);

@@ -51,7 +51,7 @@ class FileChangeListener final {
     Records records;
   };
 
-  void readEvents();  // with readMutex_ held
+  void add(const FileSystemChanges& changes);
 
   const std::unique_ptr<FileSystemEvents> events_;
   const std::string slashedIgnoredPath_;

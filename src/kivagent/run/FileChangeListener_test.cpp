@@ -34,6 +34,7 @@ class FakeEvents final : public FileSystemEvents {
     const std::lock_guard lock(feed_.mutex);
     return std::exchange(feed_.next, {});
   }
+  FileSystemChanges openFiles() override { return {{"/open"}, {}}; }
   bool waitForEvents(std::stop_token stop) override {
     std::unique_lock lock(feed_.mutex);
     return feed_.isNew.wait(lock, stop, [&] { return !feed_.next.directories.empty(); });
@@ -71,12 +72,12 @@ TEST_F(FileChangeListenerTest, GivesARunWhatChangedSinceTheLastOne) {
 
   next_ = FileSystemChanges{{"/a/b", directory_ + "/cache"}, {"/c", directory_ + "/lasts"}};
   const ChangedDirSet second = checkpoint();
-  EXPECT_EQ(second.description(), "/a/b/, /c/ (subtree)");
+  EXPECT_EQ(second.description(), "/a/b/, /c/ (subtree), /open/");
   next_ = FileSystemChanges{{"/d"}, {}};
   listener_.changedDirSetDidNotBackUpCompletely(second, 7, "PLAN", {});
   listener_.addChangedDirWithRealPath("/e");
-  EXPECT_EQ(checkpoint().description(), "/a/b/, /c/ (subtree), /d/, /e/ (subtree)");
-  EXPECT_EQ(checkpoint().size(), 0u);
+  EXPECT_EQ(checkpoint().description(), "/a/b/, /c/ (subtree), /d/, /e/ (subtree), /open/");
+  EXPECT_EQ(checkpoint().description(), "/open/");
 }
 
 TEST_F(FileChangeListenerTest, ScansEverythingOnceAWeek) {

@@ -8,39 +8,27 @@ namespace {
 
 constexpr int64_t kEndedEarly = -4;
 constexpr uint64_t kLeastHoles = 65'536;  // fewer bytes are not worth a list
-constexpr std::chrono::milliseconds kClockStep{10};
+constexpr std::chrono::minutes kYoung{1};
 
 // Some stored nodes have whole seconds.
 bool isSameTime(Timespec stored, Timespec found) {
   return stored.seconds == found.seconds && (stored.nanoseconds == 0 || stored.nanoseconds == found.nanoseconds);
 }
 
-// The status may be a listed one or a fresh one.
-bool hasSameContent(const Node& node, const auto& status) {
-  return !node.isTree() && (node.mac_st_mode & S_IFMT) == (status.mode & S_IFMT) && node.itemSize == status.size &&
-         isSameTime(node.modificationTime, status.modificationTime);
+// The change time counts, too: programs put back the modification time, but not this one.
+bool isUnchanged(const Node& node, const NodeBackupItem& item) {
+  return !node.isTree() && (node.mac_st_mode & S_IFMT) == (item.mode & S_IFMT) && node.itemSize == item.size &&
+         isSameTime(node.modificationTime, item.modificationTime) && isSameTime(node.changeTime, item.changeTime);
 }
 
 // Builds the new node of one file or link.
 class Reader {
  public:
-  Reader(BackupItemWorker& worker, const NodeBackupItem& item, const Node* latest, std::string path)
-      : worker_(worker),
-        run_(worker.runState()),
-        item_(item),
-        folder_(*item.folder),
-        latest_(latest),
-        path_(std::move(path)) {}
+  Reader(BackupItemWorker& worker, const NodeBackupItem& item, std::string path)
+      : worker_(worker), run_(worker.runState()), item_(item), folder_(*item.folder), path_(std::move(path)) {}
 
   Result<Node> read() {
     if (S_ISLNK(item_.mode)) return readLink();
-    if (latest_ && hasSameContent(*latest_, item_) && !latest_->dataBlobLocs.empty() && !run_.validates()) {
-      // The data may have changed since they were listed.
-      const FileStatus status = TRY(folder_.source().status(path_));
-      // Another file may have been moved to its place.
-      if (hasSameContent(*latest_, status) && latest_->mac_st_ino == status.ino)
-        return nodeWithStatus(*latest_, status, folder_.source().attributes(path_));
-    }
     const RunProgress::Upload upload(run_.progress, folder_.realLocalPath(path_), item_.size);
     auto node = readFile();
     // It became shorter under our hands. Its new size is the one to store.
@@ -69,17 +57,17 @@ class Reader {
   Result<Node> readFile() {
     const auto file = TRY(folder_.source().openFile(path_));
     FileStatus status = TRY(file->status());
-    // Changes within one step of the file system's clock have one time: the next one must not look like this one.
-    if (now() - dateFromTimespec(status.modificationTime) < kClockStep) {
-      run_.control.wait(kClockStep);
-      status = TRY(file->status());
-    }
     Node node{.itemSize = status.size, .containedFilesCount = 1};
     if (status.size >= kLeastHoles && status.blocks * 512 < status.size) setHoles(node, file->holes());
     node.dataBlobLocs = TRY(putContent(*file, status.size));
     const FileStatus after = TRY(file->status());
     if (after.size != status.size || after.modificationTime != status.modificationTime)
       run_.log.writeLine("Changed while it was being read: " + folder_.realLocalPath(path_));
+    // A time as young as this proves nothing. The file may change once more without a new one: within one step of the
+    // file system's clock, through a memory map, or in one long write. So the next run shall find another time than the
+    // one that is kept, and read it again.
+    if (const Date changed = dateFromTimespec(status.changeTime); changed > std::min(run_.startDate, now()) - kYoung)
+      status.changeTime = timespecOf(changed + std::chrono::nanoseconds(1));
     return nodeWithStatus(std::move(node), status, file->attributes());
   }
 
@@ -112,7 +100,6 @@ class Reader {
   Run& run_;
   const NodeBackupItem& item_;
   BackupRunnerFolder& folder_;
-  const Node* const latest_;
   const std::string path_;
   bool wasUploaded_ = false;
 };
@@ -129,10 +116,9 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
 
   // Others, such as devices and pipes, are never read.
   const bool isReadable = S_ISREG(mode) || S_ISLNK(mode);
-  const bool isUnchanged = node && hasSameContent(*node, *this) && isSameTime(node->changeTime, changeTime);
-  if (isReadable && (!isUnchanged || run.validates())) {
+  if (isReadable && (!node || !isUnchanged(*node, *this) || run.validates())) {
     const std::string path = directory ? directory->relativePathOfEntry(index) : "/";
-    auto read = worker.retryingTimeouts(path, [&] { return Reader(worker, *this, node.get(), path).read(); });
+    auto read = worker.retryingTimeouts(path, [&] { return Reader(worker, *this, path).read(); });
     if (read) {
       node = std::make_shared<const Node>(*std::move(read));
     } else {

@@ -76,10 +76,19 @@ enum class StoredSet { isNew, isOfToday, isOfVersion60, isOfVersion5 };
 
 // New keys would make older data unreadable, so a key set is made only where there is nothing else.
 Result<StoredSet> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
-  const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control);
+  const StorageLocationFS& slfs = *prepared.slfs;
+  const auto list = [&] { return slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control); };
+  auto items = list();
+  const auto isThere = [&](const std::string& name) { return items->contains(lastPathComponent(name)); };
+  // What is remembered may be out of date: somebody may have removed the whole set, put it into the trash, where it can
+  // still be read, or brought it back.
+  if (!items || !isThere(paths.backupConfig()) ||
+      !TRY(slfs.itemExistsAtRelativePath(paths.backupConfig(), &run.control))) {
+    TRY(slfs.forgetListingsAtRelativePath(paths.directory()));
+    items = list();
+  }
   if (!items && !items.error().isNotFound()) return fail(items.error());
   if (!items) return StoredSet::isNew;
-  const auto isThere = [&](const std::string& name) { return items->contains(lastPathComponent(name)); };
   const char* const kData[] = {"backupfolders",   "treepacks", "blobpacks", "largeblobpacks",
                                "standardobjects", "snapshots", "blobs",     "buckets"};
   const bool isOfToday = isThere(paths.backupFoldersJSON());
@@ -88,7 +97,11 @@ Result<StoredSet> checkStoredSet(Run& run, const PreparedRun& prepared, const Ba
     return failure(fmt::format("File {} in directory {} is missing", lastPathComponent(path), prepared.plan.planUUID));
   };
   if (prepared.plan.isEncrypted && !isThere(paths.keySet())) return isMissing(paths.keySet());
-  if (isOfToday) return StoredSet::isOfToday;
+  if (isOfToday) {
+    if (!isThere("buckets") || run.request.mode == RunRequest::kCleanupOnly) return StoredSet::isOfToday;
+    const BackupRecordReader reader(*prepared.slfs, prepared.plan.planUUID, nullptr);
+    return TRY(reader.unfinishedFolderUUIDs(&run.control)).empty() ? StoredSet::isOfToday : StoredSet::isOfVersion5;
+  }
 
   const char* const kDataOfVersion60[] = {"snapshots", "blobs", "blobpacks", "treepacks"};
   const bool isOfVersion60 = std::ranges::any_of(kDataOfVersion60, isThere);
@@ -243,7 +256,7 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
     return BackupRunnerFolder::Location{
         .mountPoint = share, .relativePath = std::move(relativePath), .volumeName = share};
   }
-  const auto volume = plan.useDiskIdentifier ? volumes.volumeForDiskIdentifier(plan.diskIdentifier.value_or(""))
+  const auto volume = plan.useDiskIdentifier ? volumeOfFolder(plan, volumes)
                       : plan.localMountPoint ? volumes.volumeForMountPoint(*plan.localMountPoint)
                                              : volumes.volumeForPath(localPath);
   if (!volume) return fail(volumeNotFound(plan));
@@ -258,6 +271,23 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
   if (!plan.localPath) return failure("missing local-path value for backup folder plan " + plan.backupFolderUUID);
   location.relativePath = TRY(pathOnVolume(localPath, volume->mountPoint));
   return location;
+}
+
+Result<bool> isMounted(const BackupRunnerFolder::Location& location) {
+  if (location.mountPoint.starts_with("//")) return true;
+  return isMountPoint(location.mountPoint);
+}
+
+Result<BackupRunnerFolder::Location> locateNow(Run& run, const BackupFolderPlan& plan) {
+  const std::string localPath = plan.localPath.value_or("");
+  // To open a folder mounts a disk that waits for its first use.
+  if (run.request.backsUp() && localPath.starts_with('/') && !localPath.starts_with("//"))
+    (void)LocalSource(localPath).openDirectory("/");
+  auto location = locate(run, plan);
+  if (location && TRY(isMounted(*location))) return location;
+  // The list of volumes may be a moment old, and nobody is told when a directory above a mount point gets another name.
+  run.agent.volumes.reload();
+  return locate(run, plan);
 }
 
 // All folders of a volume share one snapshot. Null when it can't be had: then the volume is read live.
@@ -311,7 +341,8 @@ Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedR
 std::vector<std::string> pseudoMountPoints() {
   std::vector<std::string> mountPoints;
   for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
-    if (mounted.isPseudo()) mountPoints.push_back(mounted.mountPoint);
+    if (mounted.isPseudo() && mounted.type != "autofs")  // behind that a disk waits for its first use
+      mountPoints.push_back(mounted.mountPoint);
   return mountPoints;
 }
 
@@ -347,7 +378,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
     run.errors.errorOccurred(error);
     return FolderState::unfit;
   };
-  const auto location = locate(run, plan);
+  const auto location = locateNow(run, plan);
   if (!location) return isMissing(location.error());
   auto source = openSource(run, prepared, *location);
   if (!source && !run.request.backsUp()) {
@@ -365,9 +396,8 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
     return FolderState::unfit;
   }
   BackupRunnerFolder& folder = **created;
-  // The list of volumes is a moment old, and what the folder has seen may have been an empty mount point.
-  if (!location->mountPoint.starts_with("//") && !TRY(isMountPoint(location->mountPoint)))
-    return isMissing(volumeNotFound(plan));
+  // What the folder has seen may have been an empty mount point.
+  if (!TRY(isMounted(*location))) return isMissing(volumeNotFound(plan));
   if (folder.volumeIsExcluded()) {
     run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
     return FolderState::unfit;
@@ -403,8 +433,6 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
   const auto volume = run.agent.volumes.volumeForMountPoint(folder.realMountPoint());
   if (volume && volume->owner != 0) mark("User-mounted volume");
   if (volume && volume->fsTypeName == "nfs") mark("NFS volume");
-  if (latest)
-    run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder.uuid(), path, latest->relativePath());
 }
 
 Result<> openFolders(Run& run, PreparedRun& prepared) {
@@ -414,8 +442,13 @@ Result<> openFolders(Run& run, PreparedRun& prepared) {
     if (!plan.skipDuringBackup)
       anyAbsent |= TRY(openFolder(run, prepared, plan, excludedMountPoints)) == FolderState::absent;
   if (!run.request.backsUp()) return {};
-  if (!run.validates())
-    for (const auto& folder : prepared.folders) markForFullScan(run, prepared, *folder);
+  for (const auto& folder : prepared.folders) {
+    if (!run.validates()) markForFullScan(run, prepared, *folder);
+    // A validating run reads everything, but may be stopped and leave its changes to the next one.
+    if (const auto& latest = folder->latestCompleteBackupRecord)
+      run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder->uuid(), folder->realLocalPath(),
+                                        latest->relativePath());
+  }
   if (prepared.folders.empty() && !anyAbsent) return failure("Nothing to back up.");
   return {};
 }

@@ -84,6 +84,7 @@ struct Run {
 
   const RunRequest request;
   const RunEnvironment agent;
+  const Date startDate = now();  // before anything is read, and before snapshots are taken
   RunControl control;
   RunProgress progress;
   ActivityLogger log;

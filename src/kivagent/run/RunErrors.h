@@ -29,6 +29,8 @@ class RunErrors final {
 
   uint64_t count() const { return count_; }  // of those kept
   bool indexIsCorrupt() const { return indexIsCorrupt_; }
+  // It says what is not so: the next run builds it anew, and stores again what is lost.
+  void distrustIndex() { indexIsCorrupt_ = true; }
   ActivityErrorRecorder& recorder() { return recorder_; }
 
  private:

@@ -31,7 +31,8 @@ void saveSessionStart(Run& run, Date date) {
     auto& lastValidation = lasts.lastBackUpAndValidateSessionStartDate;
     if (lastValidation && *lastValidation + kValidationInterval <= date && mayValidateByItself(run))
       run.progress.validating = true;
-    if (!lastValidation || run.validates()) lastValidation = date;
+    // One in the future was written while the clock was wrong.
+    if (!lastValidation || *lastValidation > date || run.validates()) lastValidation = date;
   });
 }
 
@@ -57,7 +58,7 @@ void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared) {
     if (record->maxErrorSeverity() >= kHighSeverity) continue;
     const Date counted =
         folder->noChangesSinceLastCompleteBackupRecord ? current : record->creationDate.value_or(current);
-    date = std::min(date.value_or(counted), counted);
+    date = std::min({date.value_or(current), counted, current});
   }
   change(run, [&](PlanLasts& lasts) {
     lasts.lastCompleteSnapshotCreationDate = date;

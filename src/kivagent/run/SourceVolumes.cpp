@@ -14,10 +14,18 @@
 
 namespace kiv {
 
+Result<Volume> volumeOfFolder(const BackupFolderPlan& folder, VolumeLookup& volumes) {
+  if (folder.localMountPoint)
+    if (auto volume = volumes.volumeForMountPoint(*folder.localMountPoint);
+        volume && volume->diskIdentifier == folder.diskIdentifier)
+      return volume;
+  return volumes.volumeForDiskIdentifier(folder.diskIdentifier.value_or(""));
+}
+
 BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes) {
   if (folder.allDrives) return folder;
   if (folder.useDiskIdentifier) {
-    const auto volume = volumes.volumeForDiskIdentifier(folder.diskIdentifier.value_or(""));
+    const auto volume = volumeOfFolder(folder, volumes);
     if (!volume || volume->mountPoint == folder.localMountPoint) return folder;
     LOG_INFO("volume mount point changed from {} to {}", folder.localMountPoint.value_or(""), volume->mountPoint);
     folder.localMountPoint = volume->mountPoint;
@@ -78,6 +86,21 @@ std::vector<Volume> drivesOf(Run& run, const BackupFolderPlan& allDrives) {
   return drives;
 }
 
+// Of the drive's folder in the set, or of a new one. No folder is taken that belongs to another copy of the drive.
+std::string folderUUIDOf(const Volume& drive, const std::vector<Volume>& drives,
+                         const std::vector<BackupFolderInfo>& stored, const std::string& storageClass) {
+  std::string uuid;
+  for (const BackupFolderInfo& info : stored) {
+    if (info.diskIdentifier != drive.diskIdentifier || info.storageClass != storageClass) continue;
+    if (info.localMountPoint == drive.mountPoint) return info.uuid;
+    const bool isTaken = std::ranges::any_of(drives, [&](const Volume& other) {
+      return other.diskIdentifier == drive.diskIdentifier && other.mountPoint == info.localMountPoint;
+    });
+    if (uuid.empty() && !isTaken) uuid = info.uuid;
+  }
+  return uuid.empty() ? stringWithRandomUUID() : uuid;
+}
+
 }  // namespace
 
 Result<std::vector<BackupFolderInfo>> driveFoldersInSet(Run& run, const PreparedRun& prepared) {
@@ -112,17 +135,15 @@ Result<BackupPlan> expandedBackupPlan(Run& run, const PreparedRun& prepared) {
 
   run.log.writeLine("Backing up all drives (except excluded items)");
   const BackupFolderPlan allDrives = found->second;
-  const auto stored = TRY(driveFoldersInSet(run, prepared));
+  auto stored = TRY(driveFoldersInSet(run, prepared));
   folders.clear();
-  for (const Volume& volume : drivesOf(run, allDrives)) {
-    const auto known = std::ranges::find_if(stored, [&](const BackupFolderInfo& info) {
-      return info.diskIdentifier == volume.diskIdentifier &&
-             info.storageClass == allDrives.blobStorageClass.value_or("STANDARD");
-    });
+  const auto drives = drivesOf(run, allDrives);
+  for (const Volume& volume : drives) {
     BackupFolderPlan folder = allDrives;
     folder.allDrives = false;
     folder.useDiskIdentifier = true;
-    folder.backupFolderUUID = known == stored.end() ? stringWithRandomUUID() : known->uuid;
+    folder.backupFolderUUID = folderUUIDOf(volume, drives, stored, allDrives.blobStorageClass.value_or("STANDARD"));
+    std::erase_if(stored, [&](const BackupFolderInfo& info) { return info.uuid == folder.backupFolderUUID; });
     folder.name = folder.volumeName = volume.volumeName;
     folder.localPath = folder.localMountPoint = volume.mountPoint;
     folder.diskIdentifier = volume.diskIdentifier;

@@ -6,6 +6,10 @@
 // Where the folders of a plan are, as volumes come, go and get mounted elsewhere.
 namespace kiv {
 
+// The volume of a folder that is known by its disk. Copies of a disk have the same identifier: among them it is the one
+// where the folder says that it is mounted.
+Result<Volume> volumeOfFolder(const BackupFolderPlan& folder, VolumeLookup& volumes);
+
 // The folder with its place as it is now. One on a volume that isn't there, or on a network share, stays as it is.
 BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes);
 

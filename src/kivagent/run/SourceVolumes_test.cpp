@@ -99,6 +99,20 @@ TEST_F(SourceVolumes, AllDrivesKeepTheirFolders) {
   EXPECT_THAT(logText(), HasSubstr("Not backing up volume because the plan excludes it: Excluded"));
   EXPECT_THAT(logText(), HasSubstr("Not including storage-location volume Backups in all-drives backup"));
 
+  // A copy of the disk. Whichever place the folder was made for keeps it.
+  const std::string copy = kTestRoot.directory + "/copy";
+  std::filesystem::create_directory(copy);
+  mountTable.mounted.push_back({.mountPoint = copy, .source = "g", .uuid = "disk", .label = "Copy"});
+  EXPECT_FALSE(run.agent.volumes.volumeForMountPoint("/not there"));  // which reads the table again
+  info.localPath = info.localMountPoint = copy;
+  store(info);
+  const auto both = expandedBackupPlan(run, prepared);
+  ASSERT_TRUE(both) << both.error().description();
+  std::map<std::string, std::string> places;
+  for (const auto& [uuid, each] : both->backupFolderPlansByUUID)
+    places[each.localPath.value()] = volumeOfFolder(each, run.agent.volumes)->mountPoint + (uuid == "C" ? " C" : "");
+  EXPECT_EQ(places, (std::map<std::string, std::string>{{"/", "/"}, {disk, disk}, {copy, copy + " C"}}));
+
   const std::string encrypted = "KIVO and more";
   fs->files[at("backupfolders/C/backupfolder.json")] = Bytes(encrypted.begin(), encrypted.end());
   EXPECT_EQ(expandedBackupPlan(run, prepared).error().code(), -46);

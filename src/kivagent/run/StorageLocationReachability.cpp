@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "core/base/ZoLog.h"
+#include "model/EndpointURL.h"
 #include "platform/NetworkState.h"
 #include "storage/StorageLocationFS.h"
 #include "storage/cloud/CloudClient.h"
@@ -15,11 +16,10 @@ namespace {
 constexpr std::string_view kErrorDomain = "StorageLocationReachabilityErrorDomain";
 constexpr int64_t kAuthenticationError = 80;
 
-// "https://host:port/path" gives "host".
 std::string hostOf(const std::string& url) {
-  const size_t scheme = url.find("://");
-  const size_t start = scheme == std::string::npos ? 0 : scheme + 3;
-  return url.substr(start, url.find_first_of(":/", start) - start);
+  std::string host = EndpointURL::parse(url).hostname.value_or("");
+  std::erase_if(host, [](char c) { return c == '[' || c == ']'; });  // around an address of IPv6
+  return host;
 }
 
 // Of a service on the internet.

@@ -97,7 +97,9 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   });
   if (!listed) {
     run.errors.errorOccurred(listed.error(), folder_, path);
-    if (const auto status = folder_.source().status(path)) worker.describe(node_, *status);
+    // A file may have taken its place.
+    const auto status = folder_.source().status(path);
+    if (status && status->isDirectory()) worker.describe(node_, *status);
     return std::nullopt;
   }
   worker.describe(node_, directory->status());

@@ -14,6 +14,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Cryptors.h"
 #include "core/crypto/Random.h"
+#include "kivagent/server/BackupSets.h"
 #include "kivagent/server/Backups.h"
 #include "kivagent/server/Kiv5Folders.h"
 #include "model/S3Regions.h"
@@ -309,6 +310,8 @@ Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, c
   if (!lease) return failure("Another job is using the backup data. Please try again when it has ended.");
   if (server.recordsInUse.containsAnyOf(storageLocationDbId, backupSetUUID))
     return failure("The backup set is in use by a restore or a download.");
+  if (TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID)))
+    return failure("A backup plan writes this backup set. Please delete the plan first.");
 
   const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
   if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");

@@ -25,7 +25,7 @@ Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId
                                   const std::string& encryptionPassword);
 
 // Gives a set that was taken over from version 5 back: removes everything that this version has added. Not while a job
-// has the set. No plan should write it any more.
+// or an active plan has the set.
 Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID);
 
 }  // namespace kiv

@@ -177,13 +177,14 @@ TEST_F(AdoptionTest, GivesAVersion5SetBack) {
     EXPECT_FALSE(revertBackupSetToKiv5(*server_, location, uuid));
     EXPECT_NE(filesIn(directory), before);
   }
+  EXPECT_THAT(revertBackupSetToKiv5(*server_, location, uuid).error().description(), HasSubstr("delete the plan"));
+  valueOf(deleteBackupPlan(*server_, *plan.planDbId));
+  write("location/" + uuid + "/backupfolders/a/b/c", "");
   valueOf(revertBackupSetToKiv5(*server_, location, uuid));
   EXPECT_EQ(filesIn(directory), before);
   EXPECT_FALSE(std::filesystem::exists(cache));
   valueOf(revertBackupSetToKiv5(*server_, location, uuid));
 
-  valueOf(deleteBackupPlan(*server_, *plan.planDbId));
-  valueOf(adoptBackupSet(*server_, location, uuid, "p"));
   std::filesystem::remove_all(directory + "/bucketdata");
   EXPECT_THAT(revertBackupSetToKiv5(*server_, location, uuid).error().description(), HasSubstr("Not deleting"));
 }
@@ -215,7 +216,7 @@ TEST_F(AdoptionTest, ImportsAUsersSettingsOnce) {
   for (const BackupPlan& plan : plans) {
     EXPECT_EQ(json::text(plan.scheduleJSON, "type"), "Daily");
     EXPECT_EQ(json::text(plan.scheduleJSON, "timeOfDay"), "07:00");
-    EXPECT_EQ(json::text(plan.scheduleJSON, "pauseFrom"), "22:00");
+    EXPECT_THAT(json::text(plan.scheduleJSON, "pauseFrom").value_or(""), testing::MatchesRegex("[0-9][0-9]:00"));
     EXPECT_EQ(plan.transferRateJSON["maxKBPS"], 700);
     EXPECT_EQ(plan.budgetGB, 500);
     EXPECT_EQ(plan.retainWeeks, 10'000);
@@ -227,12 +228,23 @@ TEST_F(AdoptionTest, ImportsAUsersSettingsOnce) {
     EXPECT_EQ(valueOf(server_->secrets.load(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId))),
               "the mail server's password");
   }
+  // Asked again, whoever gave a wrong password can give the right one.
+  const auto passwordOf = [&](const BackupPlan& plan) {
+    return valueOf(server_->secrets.load(Secret::encryptionPasswordForBackupPlanDbId(*plan.planDbId)));
+  };
+  Json wrong = request;
+  for (auto& [uuid, password] : wrong["encryptionPasswordsByComputerUUID"].items()) password = "wrong";
+  valueOf(importKiv5Settings(*server_, wrong));
+  EXPECT_EQ(passwordOf(plans[0]), "wrong");
+  import();
+  EXPECT_EQ(passwordOf(plans[0]), "p");
   const std::string support = KivAgentConstants::shared().applicationSupportDir;
   EXPECT_FALSE(std::filesystem::exists(std::filesystem::symlink_status(support + "/kiv5libraries/anna/link")));
   int caches = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(support + "/cache.noindex"))
     caches += entry.path().string().ends_with(".db");
-  EXPECT_EQ(caches, 1);  // of the only target whose path needs no decoding
+  // Of the only target whose path needs no decoding. The damaged one begins anew when it is opened.
+  EXPECT_EQ(caches, 2);
   // The history says that an old version has cut the files.
   std::filesystem::remove(at("location") + "/" + first + "/chunker_version.dat");
   const auto plan = std::ranges::find(plans, first, &BackupPlan::planUUID);

@@ -145,7 +145,12 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .serviceSettings = server_.services});
   if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
   activityDidChange(activity);
-  running->runner->start();
+  if (!running->runner->start()) {
+    activity.aborted = true;
+    activity.abortReason = "The system allows no more threads now";
+    activity.finishedDate = now();
+    return store(activity);
+  }
   const std::lock_guard lock(mutex_);
   runs_.push_back(std::move(running));
 }
@@ -217,6 +222,8 @@ void Agent::checkBackupSchedules() {
   std::optional<Date> next;
   const auto lookAgainAt = [&](Date date) { next = next ? std::min(*next, date) : date; };
 
+  if (const auto corrected = server_.plans.correctFutureDates(); !corrected)
+    LOG_ERROR("failed to correct dates in the future: {}", corrected.error());
   if (const auto plans = server_.plans.activeBackupPlans(); !plans) {
     LOG_ERROR("failed to read backup plans to check their schedules: {}", plans.error());
     lookAgainAt(time + kScheduleInterval);
@@ -266,7 +273,10 @@ void Agent::watchClocks() {
   const Clocks before = std::exchange(clocks_, Clocks::read());
   const bool wasAsleep = clocks_.asleep - before.asleep > 1;
   if (wasAsleep) LOG_INFO("computer woke up; checking backup schedules");
-  if (wasAsleep || std::abs(clocks_.wall - before.wall) > 1 || clocks_.zone != before.zone) checkBackupSchedules();
+  if (wasAsleep || std::abs(clocks_.wall - before.wall) > 1 || clocks_.zone != before.zone) {
+    scheduledStarts_.clear();  // they may lie in the future now
+    checkBackupSchedules();
+  }
   server_.queue.after(kClockInterval, [this] { watchClocks(); });
 }
 
@@ -309,6 +319,10 @@ void Agent::markAllFilesAsModified() {
 
 void Agent::activityDidChange(const Activity& activity) {
   server_.queue.post([this, activity] { store(activity); });
+}
+
+Result<> Agent::insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) {
+  return server_.activities.insertActivityErrors(errors, activityUUID);
 }
 
 void Agent::storeRow(const Activity& activity) {

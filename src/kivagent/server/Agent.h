@@ -44,6 +44,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
 
   // Any thread, as all below.
   void activityDidChange(const Activity& activity) override;  // stores it and tells clients
+  Result<> insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) override;
   void markAllFilesAsModified();
   bool isBackupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) const;
   void setCachedWiFiSSID(std::optional<std::string> name);

@@ -55,6 +55,18 @@ TEST_F(AgentTest, StopOfAUserStays) {
   EXPECT_EQ(activities().size(), 2u);
 }
 
+TEST_F(AgentTest, RefusedDeletionOfASetStopsNothing) {
+  const BackupPlan plan = addPlan();
+  auto held = holdSet(plan);
+  valueOf(startBackupPlan(*server_, *plan.planDbId, RunRequest::kBackup));
+  {
+    const RecordsInUse::Use restore(server_->recordsInUse, {*plan.storageLocationDbId, plan.planUUID, "record"});
+    EXPECT_FALSE(deleteBackupSet(*server_, *plan.storageLocationDbId, plan.planUUID));
+  }
+  held.reset();
+  waitForBackup(false);
+}
+
 TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
   const BackupPlan plan = addPlan();
   auto held = holdSet(plan);
@@ -78,7 +90,7 @@ TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
 
 TEST_F(AgentTest, BackupThatEndsTheAgentWaitsForItsSchedule) {
   Json document = newPlan();
-  document["scheduleJSON"] = {{"type", "Hourly"}, {"everyHours", 1}};
+  document["scheduleJSON"] = {{"type", "Manual"}};
   const BackupPlan plan = valueOf(saveBackupPlan(*server_, document));
   const struct {
     uint64_t killedBefore;

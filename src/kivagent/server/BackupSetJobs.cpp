@@ -55,6 +55,9 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
 Result<Activity> deleteBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID) {
   StorageLocation location = TRY(server.locations.storageLocationWithDbId(storageLocationDbId));
   if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
+  // The job would refuse, too, but the backup would have been stopped in vain.
+  if (server.recordsInUse.containsAnyOf(storageLocationDbId, backupSetUUID))
+    return failure("The backup set is in use by a restore or a download.");
   // The job would wait for its end.
   const BackupPlan plan{.storageLocationDbId = storageLocationDbId, .planUUID = backupSetUUID};
   server.queue.runAndWait([&] { server.agent.stopBackup(plan, "Backup set was deleted"); });

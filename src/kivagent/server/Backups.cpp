@@ -17,6 +17,7 @@
 #include "kivagent/activity/ReportMailer.h"
 #include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
+#include "model/BackupPlanSchedule.h"
 #include "platform/Computer.h"
 
 namespace kiv {
@@ -65,6 +66,7 @@ void removeFiles(const StorageLocationFS& slfs, const BackupSetPaths& paths, con
 Result<> writeFiles(KivServer& server, const StorageLocationFS& slfs, const BackupPlan& plan, const Files& files) {
   const BackupSetPaths paths(plan.planUUID);
   const auto lease = server.locks.tryLease(slfs.storageLocationId(), plan.planUUID);
+  TRY(slfs.forgetListingsAtRelativePath(paths.directory()));  // what fails here is removed again, with the directory
   const auto items = slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &server.opDelegate());
   if (!items && !items.error().isNotFound()) return fail(items.error());
   if (!lease || (items && !items->empty()))
@@ -148,6 +150,7 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     plan = BackupPlan::fromJSON(complete);
   }
   TRY(takeFolderUUIDs(plan));
+  TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
   if (plan.planDbId) {
     // A client may not know yet that the plan was deleted. Its keys are gone.
@@ -241,6 +244,7 @@ Result<> sendTestEmail(KivServer& server, const Json& request) {
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   if (!plan.isEncrypted) return fail(KivServer::errorDomain, -12, "Backup plan is not encrypted");
+  if (plan.managed) return failure("The encryption password of this backup plan is set by the computer's group.");
   if (newPassword.empty()) return failure("missing encryptionPassword");
   const BackupSetPaths paths(plan.planUUID);
   // Keeps out only another change of the password. Runs read the key set once, and may last for days.
@@ -255,9 +259,10 @@ Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::s
   TRY(server.secrets.saveKey(key, keySet.derivedEncryptionKey()));
   keySet.setDerivedEncryptionKeyUsingEncryptionPassword(newPassword);
   TRY(server.secrets.saveKey(nextKey, keySet.derivedEncryptionKey()));
-  // The next run would put these passwords of earlier releases in force again.
-  TRY(server.secrets.deleteExisting(Secret::encryptionPasswordForBackupPlanDbId(planDbId)));
-  TRY(server.secrets.deleteExisting(Secret::keySetPasswordForBackupPlanDbId(planDbId)));
+  // The next run would put the others, of earlier releases and of the management service, in force again.
+  for (const auto& [secret, isKey] : secretsOfPlan(planDbId))
+    if (secret.relativePath != key.relativePath && secret.relativePath != nextKey.relativePath)
+      TRY(server.secrets.deleteExisting(secret));
 
   const Bytes file = TRY(keySet.encryptedRepresentation());
   TRY(slfs.createFile(file, paths.keySetCopy(now()), {}, {}, nullptr, opDelegate));

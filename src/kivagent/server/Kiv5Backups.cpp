@@ -1,9 +1,11 @@
 #include "kivagent/server/Kiv5Backups.h"
 
 #include <algorithm>
+#include <set>
 
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/earlier/Kiv5Repo.h"
+#include "core/base/ThreadIfAllowed.h"
 #include "kivagent/server/BackupSets.h"
 
 namespace kiv {
@@ -24,6 +26,14 @@ static Result<KeySet> openKeySet(KivServer& server, const StorageLocationFS& slf
   if (!keySet && !request.encryptionPassword && keySet.error().code() == KeySet::kWrongPassword)
     return fail(KivServer::errorDomain, KeySet::kWrongPassword, "no encryption password found");
   return keySet;
+}
+
+static PackSetId trees(const Kiv5BucketRequest& request) {
+  return {request.storageLocationDbId, request.computerUUID, request.bucketUUID, "trees"};
+}
+
+static Kiv5CacheJob::OpenKeySet keySetOpener(KivServer& server, const Kiv5BucketRequest& request) {
+  return [&server, request](const StorageLocationFS& slfs, OpDelegate*) { return openKeySet(server, slfs, request); };
 }
 
 // --- Opened ones ---
@@ -48,7 +58,7 @@ Result<std::shared_ptr<OpenedKiv5Bucket>> Kiv5Backups::open(const Kiv5BucketRequ
 
   const std::lock_guard lock(mutex_);
   opened_.push_back(opened);
-  if (!closer_.joinable()) closer_ = std::jthread([this](const std::stop_token& stop) { closeUnused(stop); });
+  if (!closer_.joinable()) closer_ = threadIfAllowed([this](const std::stop_token& stop) { closeUnused(stop); });
   didOpen_.notify_one();
   return opened;
 }
@@ -91,11 +101,15 @@ Result<Kiv5Bucket> Kiv5Backups::bucket(const Kiv5BucketRequest& request) {
 Result<Json> Kiv5Backups::commits(const Kiv5BucketRequest& request, const std::optional<std::string>& startCommitSHA1,
                                   std::optional<int64_t> limit) {
   const auto opened = TRY(open(request));
+  // Version 5 may have backed up since.
+  TRY(server_.kiv5Indexes.cacheIndex(opened->location.location, trees(request), keySetOpener(server_, request),
+                                     &server_.opDelegate()));
   BufferSet buffers("commits");
   Json answer{{"commits", Json::array()}};
   Json& page = answer["commits"];
   bool hasStarted = !startCommitSHA1;
-  for (auto key = TRY(opened->repo->headBlobKey(&server_.opDelegate())); key;) {
+  std::set<std::string> seen;  // what is stored may lead round in circles
+  for (auto key = TRY(opened->repo->headBlobKey(&server_.opDelegate())); key && seen.insert(key->sha1).second;) {
     hasStarted |= key->sha1 == startCommitSHA1;
     if (limit.value_or(0) > 0 && page.size() >= static_cast<uint64_t>(*limit)) {
       answer["nextCommitSHA1"] = key->sha1;
@@ -124,10 +138,6 @@ Result<Json> Kiv5Backups::tree(const Kiv5BucketRequest& request, const BlobKey& 
 
 // --- Their indexes ---
 
-static PackSetId trees(const Kiv5BucketRequest& request) {
-  return {request.storageLocationDbId, request.computerUUID, request.bucketUUID, "trees"};
-}
-
 Result<> Kiv5Backups::startCachingTreeIndexes(const Kiv5BucketRequest& request) {
   const StorageLocation location = TRY(server_.locations.storageLocationWithDbId(request.storageLocationDbId));
   {
@@ -135,10 +145,7 @@ Result<> Kiv5Backups::startCachingTreeIndexes(const Kiv5BucketRequest& request) 
     const std::lock_guard lock(mutex_);
     opened_.remove_if([&](const auto& each) { return each->request.bucketUUID == request.bucketUUID; });
   }
-  return server_.kiv5Indexes.startJob(location, trees(request),
-                                      [&server = server_, request](const StorageLocationFS& slfs, OpDelegate*) {
-                                        return openKeySet(server, slfs, request);
-                                      });
+  return server_.kiv5Indexes.startJob(location, trees(request), keySetOpener(server_, request));
 }
 
 Result<Json> Kiv5Backups::treeIndexCachingStatus(const Kiv5BucketRequest& request) {

@@ -36,6 +36,7 @@ class Kiv5Backups final {
   Result<Json> buckets(const Kiv5BucketRequest& computer);
   Result<Kiv5Bucket> bucket(const Kiv5BucketRequest& request);
   // {"commits": newest first, "nextCommitSHA1", "error"}. A page begins at that commit and ends at the limit, if any.
+  // Brings the indexes of trees up to date first.
   Result<Json> commits(const Kiv5BucketRequest& request, const std::optional<std::string>& startCommitSHA1,
                        std::optional<int64_t> limit);
   // -2 as long as the indexes of trees are not on this computer: start caching them, and ask again.

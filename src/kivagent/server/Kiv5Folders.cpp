@@ -34,11 +34,12 @@ Result<> checkKeys(KivServer& server, const StorageLocation& location, const Sto
   bool areSuspect = false;
   for (const Kiv5Bucket& bucket : buckets) {
     const auto repo = TRY(Kiv5Repo::open(slfs, bucket, keySet));
-    const auto newest = TRY(repo->headBlobKey(&opDelegate));
-    if (!newest) continue;
+    const auto newest = repo->headBlobKey(&opDelegate);
+    if (!newest && StorageLocationFS::couldNotRead(newest.error())) return fail(newest.error());
+    if (!newest || !*newest) continue;
     const PackSetId trees = Kiv5Repo::packSets(bucket, slfs.storageLocationId()).front();
     TRY(server.kiv5Indexes.cacheIndex(location, trees, Kiv5CacheJob::opened(keySet), &opDelegate));
-    const auto commit = repo->commitWithBlobKey(*newest, buffers, &opDelegate);
+    const auto commit = repo->commitWithBlobKey(**newest, buffers, &opDelegate);
     if (commit) return {};
     if (!isSignOfWrongKeys(commit.error()) && !commit.error().isNotFound()) return fail(commit.error());
     areSuspect |= isSignOfWrongKeys(commit.error());

@@ -1,7 +1,6 @@
 #include "kivagent/server/Kiv5SettingsImporter.h"
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -11,9 +10,10 @@
 #include "core/codec/PropertyList.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
-#include "core/sqlite/Database.h"
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/server/Adoption.h"
+#include "kivagent/server/BackupSets.h"
+#include "kivagent/server/Backups.h"
 #include "kivagent/server/Kiv5Library.h"
 #include "model/EndpointURL.h"
 #include "model/S3Regions.h"
@@ -183,6 +183,7 @@ class Importer final {
   Result<StorageLocation> saveLocation(StorageLocation location, const Json& secrets);
   Result<> makePlan(const Json& target, const std::string& targetUUID, const StorageLocation& location,
                     const std::string& computerUUID, const std::string& encryptionPassword);
+  Result<> storePassword(int64_t planDbId, const std::string& encryptionPassword);
   void moveCachedIndexes(const std::string& targetUUID, const std::string& computerUUID, int64_t storageLocationDbId);
   void takeSettings(BackupPlan& plan, const Json& target, const StorageLocation& location) const;
 
@@ -246,12 +247,9 @@ Result<> Importer::importTarget(const Json& target) {
   const auto computerUUID = json::text(objectIn(config_, "computerUUIDsByTargetUUID"), targetUUID);
   const auto encryptionPassword = json::text(encryptionPasswords_, computerUUID.value_or(""));
   if (!computerUUID || !encryptionPassword) return {};
-  for (const BackupPlan& plan : TRY(server_.plans.activeBackupPlans())) {
-    if (plan.planUUID != *computerUUID || plan.storageLocationDbId != location.dbId) continue;
-    LOG_INFO("already imported backup plan {} for {}", plan.planUUID, location.displayDescription());
-    return {};
-  }
-  const auto made = makePlan(target, targetUUID, location, *computerUUID, *encryptionPassword);
+  const auto known = TRY(activePlanDbId(server_, *location.dbId, *computerUUID));
+  const auto made = known ? storePassword(*known, *encryptionPassword)
+                          : makePlan(target, targetUUID, location, *computerUUID, *encryptionPassword);
   if (made) return {};
   LOG_ERROR("failed to import backup plan {}: {}", *computerUUID, made.error());
   errors_.push_back(made.error().description().empty() ? "Unknown error" : made.error().description());
@@ -302,17 +300,18 @@ Result<> Importer::makePlan(const Json& target, const std::string& targetUUID, c
   return {};
 }
 
-// Version 5 may have been at work while its files were copied.
-Result<> checkDatabase(const std::string& path) {
-  const auto database = TRY(Database::open(path));
-  return database->inDatabase([&](Connection& db) -> Result<> {
-    auto row = TRY(db.query("PRAGMA quick_check(1)"));
-    if (!TRY(row.next()) || row.text(0) != "ok") return failure(path + " is damaged");
-    return {};
-  });
+// Until the plan's first run has taken the set over, it may have been given a wrong one.
+Result<> Importer::storePassword(int64_t planDbId, const std::string& encryptionPassword) {
+  BackupPlan plan = TRY(server_.plans.backupPlanWithDbId(planDbId));
+  LOG_INFO("already imported backup plan {}", plan.planUUID);
+  if (!plan.needsKiv5Buckets) return {};
+  const auto lease = TRY(waitForBackupSet(server_, plan.storageLocationDbId.value_or(0), plan.planUUID));
+  plan = TRY(server_.plans.backupPlanWithDbId(planDbId));
+  if (!plan.needsKiv5Buckets) return {};  // a run has ended meanwhile
+  return server_.secrets.save(Secret::encryptionPasswordForBackupPlanDbId(planDbId), encryptionPassword);
 }
 
-// Saves the first run from downloading them. What can't be moved is downloaded.
+// Saves the first run from downloading them. What can't be moved, or was changed while it was copied, is downloaded.
 void Importer::moveCachedIndexes(const std::string& targetUUID, const std::string& computerUUID,
                                  int64_t storageLocationDbId) {
   if (targetUUID.contains('/') || computerUUID.contains('/')) return;
@@ -323,7 +322,6 @@ void Importer::moveCachedIndexes(const std::string& targetUUID, const std::strin
   if (!names && !names.error().isNotFound()) LOG_ERROR("error reading {}: {}", from, names.error());
   if (!names) return;
   if (const auto made = ensureDirectoryExists(to); !made) LOG_ERROR("{}", made.error());
-  std::vector<std::string> moved;
   for (const std::string& name : *names) {
     const std::string destination = to + "/" + name;
     std::error_code error;
@@ -332,17 +330,7 @@ void Importer::moveCachedIndexes(const std::string& targetUUID, const std::strin
       continue;
     }
     std::filesystem::rename(from + "/" + name, destination, error);
-    if (error)
-      LOG_ERROR("failed to copy Kiv 5 cache data to {}: {}", destination, error.message());
-    else
-      moved.push_back(destination);
-  }
-  for (const std::string& path : moved) {
-    if (!path.ends_with(".db")) continue;
-    const auto checked = checkDatabase(path);
-    if (checked) continue;
-    LOG_WARN("not using cache data of Kiv 5: {}", checked.error());
-    for (const char* ending : {"", "-journal", "-wal", "-shm"}) ::unlink((path + ending).c_str());
+    if (error) LOG_ERROR("failed to copy Kiv 5 cache data to {}: {}", destination, error.message());
   }
 }
 

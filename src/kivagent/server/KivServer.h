@@ -9,6 +9,7 @@
 #include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/MainQueue.h"
+#include "core/http/AwaitedOpDelegate.h"
 #include "kivagent/activity/BackupSetLocks.h"
 #include "kivagent/activity/NoBackupsAlerter.h"
 #include "kivagent/activity/RecordsInUse.h"
@@ -73,7 +74,7 @@ class KivServer final : public NoBackupsAlerterHost,
   void notifyListenersNoBackups(const BackupPlan& plan, int64_t days) override;
 
  private:
-  struct EndWithAgent final : OpDelegate {
+  struct EndWithAgent final : AwaitedOpDelegate {
     Result<> opShouldContinue() override;
     std::stop_source stop;
   };

@@ -32,6 +32,13 @@ Result<SecretBytes> storedKey(const std::string& text, const LocalKeyCryptor& cr
   return key;
 }
 
+// Somebody copied a part of the agent's directory back.
+std::unexpected<Error> foreignSettings(const Error& error) {
+  return fail(error.errorWithModifiedDescription(
+      "The app password in kivagentconfig.json can't be read with the localkeysv2.dat beside it. Copy both files back "
+      "together, or restart the agent, which then goes on without an app password."));
+}
+
 }  // namespace
 
 Result<KivAgentConfig> KivAgentConfig::fromJSON(const Json& json, const LocalKeyCryptor& cryptor) {
@@ -41,10 +48,18 @@ Result<KivAgentConfig> KivAgentConfig::fromJSON(const Json& json, const LocalKey
     if (const auto value = document::read<T>(json, key)) field = *value;
   });
   if (config.cpuUsageFactor == 0) config.cpuUsageFactor = KivAgentConfig().cpuUsageFactor;
-  if (const auto text = document::read<std::string>(json, kAppPassword))
-    config.appPassword = TRY(cryptor.decrypt(*text));
-  if (const auto text = document::read<std::string>(json, kDerivedAppPassword))
-    config.derivedAppPassword = TRY(storedKey(*text, cryptor));
+  if (const auto text = document::read<std::string>(json, kAppPassword)) {
+    const auto password = cryptor.decrypt(*text);
+    if (!password) return foreignSettings(password.error());
+    config.appPassword = *password;
+  }
+  if (const auto text = document::read<std::string>(json, kDerivedAppPassword)) {
+    auto key = storedKey(*text, cryptor);
+    if (key)
+      config.derivedAppPassword = *std::move(key);
+    else if (!config.usingAdminKey)
+      return foreignSettings(key.error());
+  }
   // Without a whole key, the agent makes a new one at its start.
   if (config.derivedAppPassword && config.derivedAppPassword->size() != 64) config.derivedAppPassword.reset();
   if (config.usingAdminKey && !config.derivedAppPassword) {

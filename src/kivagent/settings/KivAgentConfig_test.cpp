@@ -86,6 +86,8 @@ TEST_F(KivAgentConfigTest, KeepsKeysEncrypted) {
   EXPECT_FALSE(read({{"derivedAppPassword", damaged}}));
   EXPECT_FALSE(read({{"derivedAppPassword", encodeBase64(Bytes(63))}}));
   EXPECT_FALSE(read({{"appPassword", "lanterns"}}));
+  // Nobody chose the administrators' key, so the agent makes another.
+  EXPECT_TRUE(read({{"derivedAppPassword", damaged}, {"usingAdminKey", true}})->usesBuiltInDefaultAppPassword());
 }
 
 TEST_F(KivAgentConfigTest, TellsWhetherAnAppPasswordIsSet) {

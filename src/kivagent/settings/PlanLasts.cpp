@@ -59,16 +59,17 @@ PlanLasts PlanLasts::fromJSON(const Json& json) {
   PlanLasts lasts;
   fields(lasts, ReadDocument{json});
   if (json::number(json, kCompleteSnapshotDate) >= kDistantFuture) lasts.lastCompleteSnapshotCreationDate.reset();
-
-  const Date current = now();
-  std::optional<Date>* const dates[] = {&lasts.lastSessionStartDate, &lasts.lastSessionEndDate,
-                                        &lasts.lastCompleteSnapshotCreationDate};
-  if (std::ranges::any_of(dates, [&](const auto* date) { return *date > current; })) {
-    LOG_WARN("resetting last session dates to now because recorded dates were in the future");
-    for (auto* date : dates)
-      if (*date) *date = current;
-  }
   return lasts;
+}
+
+bool PlanLasts::correctFutureDates() {
+  const Date current = now();
+  std::optional<Date>* const dates[] = {&lastSessionStartDate, &lastSessionEndDate, &lastCompleteSnapshotCreationDate};
+  if (std::ranges::none_of(dates, [&](const auto* date) { return *date > current; })) return false;
+  LOG_WARN("resetting last session dates to now because recorded dates were in the future");
+  for (auto* date : dates)
+    if (*date) *date = current;
+  return true;
 }
 
 Json PlanLasts::toJSON() const {
@@ -85,11 +86,14 @@ std::string PlanLastsStore::pathForId(int64_t planDbId) const {
 }
 
 Result<PlanLasts> PlanLastsStore::load(int64_t planDbId) const {
-  const auto lasts = TRY(read(pathForId(planDbId)));
-  return lasts.value_or(PlanLasts());
+  auto lasts = TRY(read(pathForId(planDbId))).value_or(PlanLasts());
+  if (lasts.correctFutureDates())
+    if (const auto saved = change(planDbId, [](PlanLasts&) {}); !saved)
+      LOG_ERROR("failed to save the corrected lasts of plan {}: {}", planDbId, saved.error());
+  return lasts;
 }
 
-Result<> PlanLastsStore::change(int64_t planDbId, const std::function<void(PlanLasts&)>& change) {
+Result<> PlanLastsStore::change(int64_t planDbId, const std::function<void(PlanLasts&)>& change) const {
   const std::string path = pathForId(planDbId);
   const std::lock_guard lock(mutex_);
   auto lasts = TRY(read(path));
@@ -97,6 +101,7 @@ Result<> PlanLastsStore::change(int64_t planDbId, const std::function<void(PlanL
     if (::rename(path.c_str(), (path + ".damaged").c_str()) != 0) return callFailed("rename", path, path);
     lasts.emplace();
   }
+  lasts->correctFutureDates();
   change(*lasts);
   TRY(ensureDirectoryExists(directory_));
   return writeAtomically(path, bytesOf(json::writeIndented(lasts->toJSON())), 0644);

@@ -35,7 +35,8 @@ struct PlanLasts {
   uint64_t lastDBRebuildPackDownloadBytes = 0;
   uint64_t dbRebuildCount = 0;
 
-  // Session dates in the future were written while the clock was wrong, and are set to now.
+  // Session dates in the future were written while the clock was wrong, and are set to now. True when there were any.
+  bool correctFutureDates();
   static PlanLasts fromJSON(const Json& json);
   Json toJSON() const;
 };
@@ -47,10 +48,11 @@ class PlanLastsStore final {
 
   std::string pathForId(int64_t planDbId) const;
 
-  // Nothing is set when there is no file. A damaged one counts as none.
+  // Nothing is set when there is no file. A damaged one counts as none. Corrected dates are saved: were they "now" each
+  // time, a schedule that counts from them would never come to its next backup.
   Result<PlanLasts> load(int64_t planDbId) const;
   // Reads, changes and writes, with no other change between. A damaged file is set aside.
-  Result<> change(int64_t planDbId, const std::function<void(PlanLasts&)>& change);
+  Result<> change(int64_t planDbId, const std::function<void(PlanLasts&)>& change) const;
   Result<> deleteForId(int64_t planDbId);
 
   // Only logs a failure.
@@ -58,7 +60,7 @@ class PlanLastsStore final {
 
  private:
   const std::string directory_;
-  std::mutex mutex_;  // held while a file changes
+  mutable std::mutex mutex_;  // held while a file changes
 };
 
 }  // namespace kiv

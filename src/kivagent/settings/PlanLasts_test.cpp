@@ -62,6 +62,8 @@ TEST_F(PlanLastsTest, DistrustsDatesInTheFuture) {
   EXPECT_EQ(lasts.lastSessionStartDate, lasts.lastSessionEndDate);
   EXPECT_FALSE(lasts.lastCompleteSnapshotCreationDate);  // it never had one
   EXPECT_EQ(lasts.lastBackUpAndValidateSessionStartDate, dateFromSeconds(9000000000));
+  // A schedule counts from this one, so it must not move on with the clock.
+  EXPECT_EQ(written()["lastSessionEndDate"], wholeSecondsSince1970(*lasts.lastSessionEndDate));
 
   // This date stands for none, and says nothing about the clock.
   write(R"({"lastSessionEndDate": 1700000000, "lastCompleteSnapshotCreationDate": 64092211200})");

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <set>
 
+#include "backupset/read/PlanKeySet.h"
 #include "core/base/ZoLog.h"
+#include "storage/SharedSecrets.h"
 
 namespace kiv {
 
@@ -148,11 +150,8 @@ Result<> BackupPlanTable::updateWakeEventAndKeys(const BackupPlan& plan) {
 
 Result<> BackupPlanTable::deleteKeys(int64_t dbId) {
   Result<> result;
-  for (const auto& key :
-       {Secret::derivedEncryptionKeyForBackupPlanDbId(dbId), Secret::nextDerivedEncryptionKeyForBackupPlanDbId(dbId),
-        Secret::proDerivedEncryptionKeyForBackupPlanDbId(dbId), Secret::encryptionPasswordForBackupPlanDbId(dbId),
-        Secret::keySetPasswordForBackupPlanDbId(dbId)})
-    if (auto deleted = secrets_.deleteExisting(key); !deleted && result) result = std::move(deleted);
+  for (const auto& [secret, isKey] : secretsOfPlan(dbId))
+    if (auto deleted = deleteSharedSecret(secrets_, secret); !deleted && result) result = std::move(deleted);
   return result;
 }
 
@@ -171,6 +170,16 @@ Result<> BackupPlanTable::setLastBackedUp(int64_t dbId, Date date) {
     TRY(db.execute("UPDATE backup_plans SET last_backed_up = ?, sync_needed = 1 WHERE id = ?", date, dbId));
     return {};
   });
+}
+
+Result<> BackupPlanTable::correctFutureDates() {
+  const Date current = now();
+  for (const auto& plan : TRY(activeBackupPlans())) {
+    if (plan.lastBackedUp > current) TRY(setLastBackedUp(*plan.planDbId, current));
+    if (plan.creationDate > current)
+      TRY(changeBackupPlan(*plan.planDbId, [&](BackupPlan& stored) { stored.creationDate = current; }));
+  }
+  return {};
 }
 
 Result<> BackupPlanTable::deactivateBackupPlansWithInactiveStorageLocations() {

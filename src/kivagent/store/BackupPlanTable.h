@@ -48,6 +48,8 @@ class BackupPlanTable final : public PlanStore {
   Result<BackupPlan> changeBackupPlan(int64_t dbId, const std::function<void(BackupPlan&)>& change);
   // The date of the last complete backup, which is in the rows only.
   Result<> setLastBackedUp(int64_t dbId, Date date);
+  // Dates in the future were written while the clock was wrong. Schedules and alarms count from them: they become now.
+  Result<> correctFutureDates();
 
   Result<> deactivateBackupPlansWithInactiveStorageLocations();
   Result<> validateNoActiveBackupPlan(const std::string& planUUID, int64_t storageLocationDbId);

@@ -38,6 +38,16 @@ TEST_F(BackupPlanTableTest, SavesPlans) {
   ASSERT_TRUE(plans_.setLastBackedUp(*plan.planDbId, date));
   EXPECT_THAT(events_, ElementsAre("added P", "added Q"));
 
+  // The clock was ahead.
+  ASSERT_TRUE(plans_.setLastBackedUp(*plan.planDbId, now() + std::chrono::hours(1)));
+  ASSERT_TRUE(
+      plans_.changeBackupPlan(*plan.planDbId, [](BackupPlan& p) { p.creationDate = now() + std::chrono::hours(1); }));
+  ASSERT_TRUE(plans_.correctFutureDates());
+  const auto corrected = plans_.backupPlanWithDbId(*plan.planDbId).value();
+  EXPECT_LE(corrected.lastBackedUp, now());
+  EXPECT_LE(corrected.creationDate, now());
+  ASSERT_TRUE(plans_.setLastBackedUp(*plan.planDbId, date));
+
   auto olderCopy = plan;
   olderCopy.name = "New name";
   olderCopy.isEncrypted = true;

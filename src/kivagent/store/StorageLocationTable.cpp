@@ -5,6 +5,7 @@
 
 #include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
+#include "storage/SharedSecrets.h"
 
 namespace kiv {
 
@@ -100,8 +101,8 @@ Result<StorageLocation> StorageLocationTable::saveStorageLocation(const StorageL
 
 Result<> StorageLocationTable::deleteSecrets(const StorageLocation& location) {
   removePrivateKey(location);
-  const auto password = secrets_.deleteExisting(Secret::passwordForStorageLocationDbId(*location.dbId));
-  TRY(secrets_.deleteExisting(Secret::privateKeyPassphraseForStorageLocationDbId(*location.dbId)));
+  const auto password = deleteSharedSecret(secrets_, Secret::passwordForStorageLocationDbId(*location.dbId));
+  TRY(deleteSharedSecret(secrets_, Secret::privateKeyPassphraseForStorageLocationDbId(*location.dbId)));
   return password;
 }
 

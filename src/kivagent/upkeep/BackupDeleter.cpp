@@ -22,6 +22,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
     return fail(errorDomain, -1, "The backup set is in use by a restore or a download.");
 
   const BackupSetPaths paths(request_.backupSetUUID);
+  TRY(slfs.forgetListingsAtRelativePath(paths.directory()));  // what they lack would stay
   ItemsByName items = TRY(itemsIn(slfs, paths.directory()));
   if (items.erase(lastPathComponent(paths.backupConfig())))
     TRY(unlessGone(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_)));
@@ -32,6 +33,8 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
     const auto removed = item.isDirectory ? removeDirectory(slfs, path) : removeFile(slfs, path, item);
     if (!removed) errorOccurred(removed.error());
   }
+  for (const std::string& directory : paths.glacierDirectories())
+    if (const auto removed = removeGlacierDirectory(slfs, directory); !removed) errorOccurred(removed.error());
   TRY(job_.opShouldContinue());
   if (const auto removed = unlessGone(slfs.removeDirectoryAtRelativePath(paths.directory(), &job_)); !removed)
     errorOccurred(removed.error());
@@ -51,6 +54,14 @@ Result<> BackupDeleter::removeFile(const StorageLocationFS& slfs, const std::str
   bytes_ += item.fileSize;
   ++files_;
   return {};
+}
+
+// Unless another set has data there, too.
+Result<> BackupDeleter::removeGlacierDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
+  const std::string set = "/" + lastPathComponent(relativePath);
+  for (const std::string& user : {set, set + "-glacier"})
+    if (user != BackupSetPaths(request_.backupSetUUID).directory() && !TRY(itemsIn(slfs, user)).empty()) return {};
+  return removeDirectory(slfs, relativePath);
 }
 
 Result<> BackupDeleter::removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {

@@ -22,6 +22,7 @@ class BackupDeleter final : public BackupSetJob {
  private:
   Result<> work(const StorageLocationFS& slfs) override;
   Result<> removeFile(const StorageLocationFS& slfs, const std::string& relativePath, const Item& item);
+  Result<> removeGlacierDirectory(const StorageLocationFS& slfs, const std::string& relativePath);
   Result<> removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath);
 };
 

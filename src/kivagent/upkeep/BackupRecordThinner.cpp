@@ -31,8 +31,8 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
   }
 
   if (deletedRecords_) {
-    const auto removed = environment_.cleaner.deleteUnreferencedData(false, environment_.writeLine, opDelegate,
-                                                                     plan_.iterationsBetweenSleeps());
+    const auto removed = environment_.cleaner.deleteUnreferencedData(
+        BackupSetCleaner::UnknownObjects::stay, environment_.writeLine, opDelegate, plan_.iterationsBetweenSleeps());
     if (removed)
       deletedRecords_ = false;
     else if (!firstError)

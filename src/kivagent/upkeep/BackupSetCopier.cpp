@@ -38,6 +38,7 @@ Result<> BackupSetCopier::copy(const StorageLocationFS& from, const StorageLocat
     if (item.isDirectory && path != paths.backupFolders() && path != paths.temp())
       TRY(visitDirectories(from, path, copyDirectory));
   }
+  for (const std::string& directory : paths.glacierDirectories()) TRY(visitDirectories(from, directory, copyDirectory));
   for (const auto& [directory, found] : records) TRY(copyDirectory(directory, found));
   std::erase_if(files, [](const auto& file) { return file.second.isDirectory; });
   ItemsByName config;

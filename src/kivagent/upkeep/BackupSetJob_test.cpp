@@ -96,6 +96,7 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
     for (const Error& error : job->errors()) errors.push_back(error.description());
     return errors;
   }
+  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
   void activityDidChange(const Activity& activity) override {
     const std::lock_guard lock(mutex_);  // several jobs may run
     last_ = activity;
@@ -123,12 +124,18 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
 TEST_F(BackupSetJobTest, DeletesOneSetAndItsCache) {
   const std::string cache = CachedFile::cacheDirForStorageLocationDbId(1, uuid_);
   std::filesystem::create_directories(cache + "/files");
+  const std::string archived = "/glacier/" + uuid_ + "/objects/d";
+  location_.files[archived] = Bytes(10);
   EXPECT_THAT(run<BackupDeleter>(), IsEmpty());
   EXPECT_THAT(location_.paths(), ElementsAre("/other/backupconfig.json"));
   EXPECT_FALSE(std::filesystem::exists(cache));
-  EXPECT_EQ(last_.countOfFiles, 3);
-  EXPECT_EQ(last_.countOfBytes, 30);
+  EXPECT_EQ(last_.countOfFiles, 4);
+  EXPECT_EQ(last_.countOfBytes, 40);
   EXPECT_THAT(run<BackupDeleter>(), IsEmpty()) << "it is gone already";
+
+  location_.files[archived] = location_.files["/" + uuid_ + "-glacier/backupconfig.json"] = Bytes(10);
+  EXPECT_THAT(run<BackupDeleter>(), IsEmpty());
+  EXPECT_THAT(location_.paths(), testing::Contains(archived)) << "both sets may need it";
 }
 
 TEST_F(BackupSetJobTest, DeletesWhatItCan) {
@@ -197,6 +204,7 @@ TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
   const std::string record = "backupfolders/f/backuprecords/1/2.backuprecord";
   for (const std::string& name : {record, std::string("backupfolders/f/backupfolder.json"), std::string("temp/x")})
     location_.files[at(name)] = Bytes(10, 1);
+  location_.files["/glacier/" + uuid_ + "/objects/d"] = {};
   for (auto& [path, contents] : location_.files) contents = Bytes(10, 1);
   const auto copied = [&] {
     std::set<std::string> names;
@@ -215,7 +223,7 @@ TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
   unreadable_ = at("blobpacks/00/b");  // which is there
   beforeRead_ = [&] { EXPECT_TRUE(inUse_.contains({1, uuid_, at(record)})); };
   EXPECT_THAT(run<BackupSetDownloader>(folder), IsEmpty());
-  EXPECT_EQ(last_.countOfFiles, 4);
+  EXPECT_EQ(last_.countOfFiles, 5);
   EXPECT_TRUE(copied().contains("backupconfig.json"));
   EXPECT_FALSE(copied().contains("temp/x"));
 
@@ -224,7 +232,7 @@ TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
   EXPECT_EQ(last_.countOfFiles, 2);
 
   const auto before = location_.files;
-  std::erase_if(location_.files, [&](const auto& file) { return file.first.starts_with("/" + uuid_); });
+  std::erase_if(location_.files, [&](const auto& file) { return file.first.contains(uuid_); });
   EXPECT_THAT(run<BackupSetDownloader>(folder), ElementsAre(HasSubstr("not found")));
   location_.refused = at(record);
   EXPECT_THAT(run<BackupSetUploader>(copy), ElementsAre("refused"));

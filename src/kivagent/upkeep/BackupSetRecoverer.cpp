@@ -7,7 +7,12 @@
 namespace kiv {
 
 Result<> BackupSetRecoverer::work(const StorageLocationFS& slfs) {
-  return recoverDeletedFiles(slfs, BackupSetPaths(request_.backupSetUUID).directory());
+  const BackupSetPaths paths(request_.backupSetUUID);
+  TRY(recoverDeletedFiles(slfs, paths.directory()));
+  for (const std::string& directory : paths.glacierDirectories())
+    if (const auto recovered = recoverDeletedFiles(slfs, directory); !recovered && !recovered.error().isNotFound())
+      return recovered;
+  return {};
 }
 
 Result<> BackupSetRecoverer::recoverDeletedFiles(const StorageLocationFS& slfs, const std::string& relativePath) {

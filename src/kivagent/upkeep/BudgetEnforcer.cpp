@@ -11,10 +11,12 @@
 
 namespace kiv {
 
+using UnknownObjects = BackupSetCleaner::UnknownObjects;
+
 Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
   if (!plan_.budgetGB && !plan_.budgetDollars) return fail(errorDomain, -1, "no budget configured");
   TRY(writeStoredSize("before"));
-  if (!TRY(deleteUnreferencedData(opDelegate))) {
+  if (!TRY(deleteUnreferencedData(UnknownObjects::stay, opDelegate))) {
     // And so it would go on to the last record.
     environment_.writeLine("Not enforcing the budget: deleting backup records would free nothing now");
     return {};
@@ -27,7 +29,9 @@ Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
     region_ = AWSRegion::regionWithName(regionName);
     if (!region_) return fail(errorDomain, -1, "unknown AWS region: " + regionName);
   }
-  const double used = TRY(this->used());
+  // No record may go for what no record needs.
+  if (TRY(used(Files::all)) > limit()) TRY(deleteUnreferencedData(UnknownObjects::ofThisVersionGo, opDelegate));
+  const double used = TRY(this->used(Files::needed));
   if (used <= limit())
     writeWithinBudget(used, "is");
   else
@@ -35,8 +39,9 @@ Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
   return writeStoredSize("after");
 }
 
-Result<bool> BudgetEnforcer::deleteUnreferencedData(OpDelegate* opDelegate) {
-  return environment_.cleaner.deleteUnreferencedData(false, environment_.writeLine, opDelegate,
+Result<bool> BudgetEnforcer::deleteUnreferencedData(BackupSetCleaner::UnknownObjects unknownObjects,
+                                                    OpDelegate* opDelegate) {
+  return environment_.cleaner.deleteUnreferencedData(unknownObjects, environment_.writeLine, opDelegate,
                                                      plan_.iterationsBetweenSleeps());
 }
 
@@ -56,8 +61,8 @@ Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
     for (size_t i = 0; i < count; ++i)
       if (TRY(deleteRecord(records[i], opDelegate))) ++deletedCount;
     records.erase(records.begin(), records.begin() + static_cast<ptrdiff_t>(count));
-    if (!TRY(deleteUnreferencedData(opDelegate))) return {};
-    used = TRY(this->used());
+    if (!TRY(deleteUnreferencedData(UnknownObjects::stay, opDelegate))) return {};
+    used = TRY(this->used(Files::needed));
   }
   writeWithinBudget(used, "is now");
   return {};
@@ -80,9 +85,13 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
         records.push_back(std::move(*record));
     }
     std::ranges::stable_sort(records, std::greater(), &BackupRecordThinner::Record::created);
-    const auto newestComplete = std::ranges::find_if(records, &BackupRecordThinner::Record::isComplete);
+    // Once the clock was wrong, some may be dated in the future, and the newest comes after them.
+    const Date tomorrow = now() + std::chrono::days(1);
+    auto newest = std::ranges::find_if(records, [&](const auto& record) { return record.created <= tomorrow; });
+    if (newest == records.end()) newest = records.begin();
+    const auto newestComplete = std::find_if(newest, records.end(), [](const auto& each) { return each.isComplete; });
     for (auto record = records.begin(); record != records.end(); ++record)
-      if (record != records.begin() && record != newestComplete && !record->mustStay())
+      if (record != newest && record != newestComplete && !record->mustStay())
         deletable.push_back({uuid, record->relativePath, record->created});
   }
   std::ranges::sort(deletable, {}, &Record::created);
@@ -129,12 +138,15 @@ double BudgetEnforcer::use(const std::string& storageClass, uint64_t bytes) cons
   return region_ ? amount / 1e9 * region_->dollarsPerGBForStorageClass(storageClass) : amount;
 }
 
-Result<double> BudgetEnforcer::used() const {
-  if (!region_) return static_cast<double>(TRY(environment_.index.totalStoredBytes()));
+Result<double> BudgetEnforcer::used(Files files) const {
+  BackupSetDB& index = environment_.index;
+  const bool all = files == Files::all;
+  if (!region_) return static_cast<double>(TRY(all ? index.totalStoredBytes() : index.neededBytes()));
   double dollars = 0;
   for (const std::string storageClass :
        {"STANDARD", "STANDARD_IA", "ONEZONE_IA", "GLACIER", "GLACIER_IR", "DEEP_ARCHIVE", "GLACIER_VAULT"}) {
-    const uint64_t bytes = TRY(environment_.index.totalStoredBytesForStorageClass(storageClass));
+    const uint64_t bytes =
+        TRY(all ? index.totalStoredBytesForStorageClass(storageClass) : index.neededBytes(storageClass));
     const double cost = use(storageClass, bytes);
     LOG_DEBUG("{}: {} bytes, ${:.8f}", storageClass, bytes, cost);
     dollars += cost;

@@ -10,8 +10,8 @@
 namespace kiv {
 
 // Holds a backup set below the size or the monthly price that its plan allows: removes what nobody needs, and then
-// deletes backup records, the oldest first, until the rest is small enough. Of each folder the newest record stays, and
-// the newest complete one; so do archived and locked records, and those that a restore reads.
+// deletes backup records, the oldest first, until what the others need is small enough. Of each folder the newest
+// record stays, and the newest complete one; so do archived and locked records, and those that a restore reads.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread, once.
 class BudgetEnforcer final {
@@ -35,7 +35,7 @@ class BudgetEnforcer final {
     std::string relativePath;
     Date created;
   };
-  Result<bool> deleteUnreferencedData(OpDelegate* opDelegate);
+  Result<bool> deleteUnreferencedData(BackupSetCleaner::UnknownObjects unknownObjects, OpDelegate* opDelegate);
   Result<> deleteRecords(double used, OpDelegate* opDelegate);
   Result<std::vector<Record>> deletableRecords(OpDelegate* opDelegate);  // oldest first
   Result<size_t> countToDelete(const std::vector<Record>& records, double used, OpDelegate* opDelegate);
@@ -44,7 +44,8 @@ class BudgetEnforcer final {
   // All these are bytes, or dollars a month when there is a region.
   double limit() const { return region_ ? *plan_.budgetDollars : *plan_.budgetGB * 1e9; }
   double use(const std::string& storageClass, uint64_t bytes) const;
-  Result<double> used() const;
+  enum class Files { all, needed };
+  Result<double> used(Files files) const;
   void writeWithinBudget(double used, std::string_view is) const;
   Result<> writeStoredSize(std::string_view when) const;
 

@@ -1,5 +1,8 @@
 #include "kivagent/upkeep/BudgetEnforcer.h"
 
+#include "backupset/index/BlobIndex.h"
+#include "backupset/index/ObjectLocks.h"
+#include "backupset/index/Removal.h"
 #include "backupset/read/CachedFile.h"
 #include "kivagent/upkeep/TestRecords.h"
 
@@ -103,6 +106,33 @@ TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {
   fs_->files[oldest] = Bytes(200, 1);
   EXPECT_FALSE(enforce());
   EXPECT_THAT(records("A"), SizeIs(3));
+}
+
+// As when a run was killed, and the index was lost with what it knew of the run.
+TEST_F(BudgetEnforcerTest, DeletesNoRecordForWhatNoRecordNeeds) {
+  for (int i = 1; i < 4; ++i) putRecord("A", days(i));
+  leaveRoomFor(3.5);
+  const std::string removable = at("blobpacks/AB/1.pack"), locked = at("blobpacks/AB/2.pack");
+  ASSERT_TRUE(db_->inTransaction([&](Connection& db) -> Result<> {
+    for (const auto& path : {removable, locked})
+      TRY(insertCommittedPackFileWithRelativePath(db, path, false, "STANDARD", 1'000'000, {}, {}, {}));
+    TRY(markUnreferencedPackFilesAsUnknown(db));
+    return updateLockedUntilForPackFileWithRelativePath(db, locked, now() + days(1));
+  }));
+  for (const auto& path : {removable, locked}) fs_->files[path];
+  ASSERT_TRUE(enforce());
+  EXPECT_THAT(records("A"), SizeIs(3));
+  EXPECT_FALSE(fs_->files.contains(removable));
+  EXPECT_TRUE(fs_->files.contains(locked));
+}
+
+TEST_F(BudgetEnforcerTest, KeepsTheNewestWhenAClockWasAhead) {
+  putRecord("A", -days(300));
+  const auto newest = putRecord("A", days(1));
+  putRecord("A", days(2));
+  plan_.budgetGB = 0;
+  ASSERT_TRUE(enforce());
+  EXPECT_THAT(records("A"), ElementsAre(newest));
 }
 
 TEST_F(BudgetEnforcerTest, CountsDollars) {

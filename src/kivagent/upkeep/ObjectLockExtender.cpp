@@ -29,13 +29,13 @@ ObjectLockExtender::ObjectLockExtender(BackupSetDB& index, const BackupPlan& pla
       extendLockUntil_(daysFromNow(static_cast<double>(plan.objectLockDays.value_or(0)) +
                                    static_cast<double>(plan.objectLockUpdateIntervalDays))) {}
 
-Result<> ObjectLockExtender::extendObjectLocks(const std::vector<Folder>& folders) {
+Result<ObjectLockExtender::Failures> ObjectLockExtender::extendObjectLocks(const std::vector<Folder>& folders) {
   for (const Folder& folder : folders) {
     TRY(extendLock(paths_.backupFolderInfo(folder.uuid), nullptr));
     if (folder.latestCompleteBackupRecord) TRY(extendLocksForBackupRecord(*folder.latestCompleteBackupRecord));
   }
-  LOG_INFO("extended object locks on {} object(s)", extendedCount_.load());
-  return {};
+  LOG_INFO("extended object locks on {} object(s), failed on {}", extendedCount_.load(), failures_.count);
+  return failures_;
 }
 
 Result<> ObjectLockExtender::extendLocksForBackupRecord(const std::string& relativePath) {
@@ -89,9 +89,22 @@ Result<> ObjectLockExtender::extendLocks(const Objects& objects) {
 
 Result<> ObjectLockExtender::extendLock(const std::string& relativePath, Update update) {
   TRY(shouldContinue(opDelegate_));
-  TRY(slfs_.lockFileAtRelativePath(relativePath, extendLockUntil_, opDelegate_));
+  const auto locked = slfs_.lockFileAtRelativePath(relativePath, extendLockUntil_, opDelegate_);
+  if (!locked) return noteFailure(relativePath, locked.error());
   if (update) TRY(index_.inTransaction([&](Connection& db) { return update(db, relativePath, extendLockUntil_); }));
   ++extendedCount_;
+  return {};
+}
+
+Result<> ObjectLockExtender::noteFailure(const std::string& relativePath, const Error& error) {
+  TRY(shouldContinue(opDelegate_));
+  // Whether it is this object alone shows one that every run locks.
+  if (!error.isNotFound()) TRY(slfs_.lockFileAtRelativePath(paths_.backupConfig(), extendLockUntil_, opDelegate_));
+  LOG_ERROR("failed to extend the object lock on {}: {}", relativePath, error);
+  const std::lock_guard lock(mutex_);
+  ++failures_.count;
+  failures_.anyIsMissing |= error.isNotFound();
+  if (!failures_.first) failures_.first = error;
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <unordered_set>
@@ -28,8 +29,14 @@ class ObjectLockExtender final {
   ObjectLockExtender(BackupSetDB& index, const BackupPlan& plan, const StorageLocationFS& slfs,
                      std::atomic<uint64_t>& extendedCount, OpDelegate* opDelegate);
 
-  // Ends at the first failure. The next run goes on from there.
-  Result<> extendObjectLocks(const std::vector<Folder>& folders);
+  // What could not be renewed, while others could. The next run tries again.
+  struct Failures {
+    uint64_t count = 0;
+    bool anyIsMissing = false;  // from the storage location: the index is wrong, and data are lost
+    std::optional<Error> first;
+  };
+  // Ends only when nothing can be locked any more.
+  Result<Failures> extendObjectLocks(const std::vector<Folder>& folders);
 
  private:
   // Stores the new end of a lock in the index.
@@ -41,6 +48,7 @@ class ObjectLockExtender final {
   Result<> extendLocksForTrees(std::vector<int64_t> treeDbIds);
   Result<> extendLocks(const Objects& objects);
   Result<> extendLock(const std::string& relativePath, Update update);
+  Result<> noteFailure(const std::string& relativePath, const Error& error);
 
   BackupSetDB& index_;
   const BackupSetPaths paths_;
@@ -50,6 +58,8 @@ class ObjectLockExtender final {
   const Date lockUntil_;        // locks that end before it are renewed
   const Date extendLockUntil_;  // to this date
   std::unordered_set<int64_t> visitedTreeDbIds_;
+  std::mutex mutex_;  // guards the next
+  Failures failures_;
 };
 
 }  // namespace kiv

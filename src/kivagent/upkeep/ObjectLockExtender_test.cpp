@@ -16,12 +16,13 @@ using testing::IsSupersetOf;
 struct LockingItemFS final : MemoryItemFS {
   Result<> lockFileAtPath(const std::string& path, Date until, OpDelegate*) override {
     const std::lock_guard lock(mutex);
-    if (path == refused) return fail(errorDomain(), -1, "refused");
+    if (path == refused || refused == "all") return fail(errorDomain(), refusalCode, "refused");
     locks[path] = until;
     return {};
   }
   std::map<std::string, Date> locks;
   std::string refused;
+  int64_t refusalCode = -1;
 };
 
 class ObjectLockExtenderTest : public TestIndex {
@@ -51,6 +52,8 @@ class ObjectLockExtenderTest : public TestIndex {
     std::atomic<uint64_t> count = 0;
     ObjectLockExtender extender(*db_, plan_, slfs_, count, nullptr);
     const auto extended = extender.extendObjectLocks({{"A", record}, {"new", {}}});
+    failures_ = extended.value_or(ObjectLockExtender::Failures());
+    fs_->locks.erase("/SET/backupconfig.json");  // to find out whether anything can be locked
     EXPECT_EQ(count, fs_->locks.size());
     std::vector<std::string> paths;
     for (const auto& [path, until] : fs_->locks) {
@@ -62,6 +65,7 @@ class ObjectLockExtenderTest : public TestIndex {
     return paths;
   }
 
+  ObjectLockExtender::Failures failures_;  // of the last run
   BackupPlan plan_ = [] {
     BackupPlan plan{.planUUID = "SET", .objectLockDays = 30, .objectLockUpdateIntervalDays = 7};
     plan.backupFolderPlansByUUID["A"] = {.backupFolderUUID = "A", .blobStorageClass = "STANDARD"};
@@ -88,11 +92,20 @@ TEST_F(ObjectLockExtenderTest, RenewsWhatTheLatestRecordsNeed) {
   std::vector<std::string> all = always;
   for (const BlobLoc& blobLoc : {standalone, small, large, root}) all.push_back(*blobLoc.relativePath);
 
-  // What one run can't lock, the next one does.
-  fs_->refused = *large.relativePath;
+  fs_->refused = "all";
   EXPECT_FALSE(extend(record));
-  fs_->refused.clear();
-  EXPECT_THAT(extend(record).value(), IsSupersetOf({record, *large.relativePath}));
+  // One that can't be locked doesn't hold up the others, and the next run tries again.
+  for (const int64_t code : {-1, -2}) {
+    execute("UPDATE pack_files SET locked_until = NULL");
+    execute("UPDATE unpacked_blobs SET locked_until = NULL");
+    fs_->refused = *large.relativePath;
+    fs_->refusalCode = code;
+    EXPECT_EQ(extend(record)->size(), all.size() - 1);
+    EXPECT_EQ(failures_.count, 1);
+    EXPECT_EQ(failures_.anyIsMissing, code == -2);
+    fs_->refused.clear();
+    EXPECT_THAT(extend(record).value(), IsSupersetOf({record, *large.relativePath}));
+  }
   EXPECT_THAT(extend(record).value(), testing::UnorderedElementsAreArray(always));
 
   execute("UPDATE pack_files SET locked_until = strftime('%s') + 29 * 86400");

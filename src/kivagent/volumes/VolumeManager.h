@@ -45,6 +45,9 @@ class VolumeManager final : public VolumeLookup {
   // only afterwards, through the mount table.
   void volumeWillUnmount(const std::string& mountPoint);
 
+  // Reads the mount table at once. False if that failed.
+  bool reload();
+
  private:
   struct Entry {
     Volume volume;
@@ -56,7 +59,6 @@ class VolumeManager final : public VolumeLookup {
 
   std::shared_ptr<const Entries> entries() const;
   std::optional<Volume> lookUp(const std::string Volume::*field, const std::string& value);
-  bool reload();
   bool reloadAfterLookupMiss();
   void publish(Entries entries);
   void tellListeners();

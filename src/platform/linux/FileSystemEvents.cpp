@@ -13,12 +13,14 @@
 #include <map>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
 #include "platform/FileStatus.h"
 #include "platform/MountTable.h"
+#include "platform/linux/OpenFiles.h"
 
 namespace kiv {
 
@@ -27,10 +29,24 @@ namespace {
 constexpr uint64_t kEvents =
     FAN_CREATE | FAN_DELETE | FAN_MOVED_FROM | FAN_MOVED_TO | FAN_ATTRIB | FAN_MODIFY | FAN_CLOSE_WRITE | FAN_ONDIR;
 
-// Only this computer writes to these.
-const std::set<std::string, std::less<>> kWatchedTypes = {
-    "bcachefs", "btrfs", "exfat", "ext2",   "ext3", "ext4", "f2fs",     "fuseblk", "hfsplus", "iso9660",
-    "jfs",      "msdos", "ntfs3", "nilfs2", "udf",  "vfat", "squashfs", "xfs",     "zfs"};
+// Only this computer writes to these. FAT is not among them: it soon forgets what a handle stands for, and a changed
+// directory would look like a deleted one.
+const std::set<std::string, std::less<>> kWatchedTypes = {"bcachefs", "btrfs",   "exfat",    "ext2",    "ext3", "ext4",
+                                                          "f2fs",     "fuseblk", "hfsplus",  "iso9660", "jfs",  "ntfs3",
+                                                          "nilfs2",   "udf",     "squashfs", "xfs",     "zfs"};
+
+std::string keyOf(uint64_t fileSystem, const file_handle& handle) {
+  std::string key(reinterpret_cast<const char*>(&fileSystem), sizeof fileSystem);
+  return key.append(reinterpret_cast<const char*>(&handle), sizeof handle + handle.handle_bytes);
+}
+
+// As it is now. Fails for paths that are too long.
+Result<std::string> pathOf(const Descriptor& item) {
+  char path[PATH_MAX];
+  const ssize_t length = ::readlink(fmt::format("/proc/self/fd/{}", item.get()).c_str(), path, sizeof path);
+  if (length < 0) return fail(posixError(errno, "failed to find the path of a changed item"));
+  return std::string(path, length);
+}
 
 class FanotifyEvents final : public FileSystemEvents {
  public:
@@ -41,10 +57,31 @@ class FanotifyEvents final : public FileSystemEvents {
 
   FileSystemChanges read() override {
     FileSystemChanges changes;
-    pollfd table{readTable_.get(), POLLPRI, 0};
-    if (::poll(&table, 1, 0) > 0) followMounts(changes);
+    followMounts(changes);
     readEvents(changes);
     changes.subtrees.insert(changes.subtrees.end(), unwatched_.begin(), unwatched_.end());
+    return changes;
+  }
+
+  FileSystemChanges openFiles() override {
+    FileSystemChanges changes;
+    Lookup lookup;
+    for (const OpenFile& open : filesOpenForWriting()) {
+      const auto mounted =
+          std::ranges::find(watched_, open.device, [](const auto& entry) { return entry.second.device; });
+      if (mounted == watched_.end()) continue;  // all of it counts as changed, or nobody can back it up
+      struct {
+        file_handle handle{.handle_bytes = MAX_HANDLE_SZ, .handle_type = 0};
+        char bytes[MAX_HANDLE_SZ];
+      } found;
+      int mountId = 0;
+      const Descriptor file(::open(open.path.c_str(), O_PATH | O_CLOEXEC));
+      if (file && ::name_to_handle_at(file.get(), "", &found.handle, &mountId, AT_EMPTY_PATH) == 0)
+        addFile(mounted->first, found.handle, "", lookup, changes);
+      else if (!open.path.starts_with("/proc/") && !open.path.ends_with(" (deleted)"))
+        changes.subtrees.push_back(mounted->second.mountPoint);  // the path is a container's
+      // Otherwise it was closed meanwhile, which is an event.
+    }
     return changes;
   }
 
@@ -66,31 +103,42 @@ class FanotifyEvents final : public FileSystemEvents {
   struct Lookup {
     std::map<FileSystemId, Descriptor> roots;
     std::unordered_map<std::string, std::optional<std::string>> paths;
+    std::unordered_set<std::string> files;  // that are done
     std::set<FileSystemId> changedThroughLinks;
   };
 
   static Descriptor openMountTable() { return Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)); }
 
   void followMounts(FileSystemChanges& changes) {
+    // A disk that went and came back leaves the table as it was, and one whose mount point is in a renamed directory
+    // changes it without a mark.
+    pollfd mark{readTable_.get(), POLLPRI, 0};
+    const bool isMarked = ::poll(&mark, 1, 0) > 0;
+    auto table = readMountTable();
+    if (!isMarked && table && *table == table_) return;
+    table_ = table.value_or(std::vector<MountedFileSystem>());
+
     auto before = std::exchange(watched_, {});
     // A mount hides what was there, and shows it again when it goes.
     changes.subtrees.insert(changes.subtrees.end(), unwatched_.begin(), unwatched_.end());
     unwatched_.clear();
-    const auto table = readMountTable();
     if (!table) {
       LOG_ERROR("failed to read mount table; every directory counts as changed: {}", table.error());
       unwatched_ = {"/"};
       return;
     }
-    for (const MountedFileSystem& mounted : *table)
+    for (const MountedFileSystem& mounted : table_) {
       if (!watch(mounted, before, changes)) unwatched_.push_back(mounted.mountPoint);
+      // Many kernels tell nothing of what is written there through the overlay, as containers do.
+      if (mounted.upperDirectory) unwatched_.push_back(*mounted.upperDirectory);
+    }
     // After chroot the table may lack the mount that holds everything else.
     const auto isRoot = [](const MountedFileSystem& mounted) { return mounted.mountPoint == "/"; };
-    if (std::ranges::none_of(*table, isRoot)) unwatched_.push_back("/");
-    for (auto& [id, mountPoint] : before) changes.subtrees.push_back(std::move(mountPoint));
+    if (std::ranges::none_of(table_, isRoot)) unwatched_.push_back("/");
+    for (const auto& [id, mounted] : before) changes.subtrees.push_back(mounted.mountPoint);
   }
 
-  bool watch(const MountedFileSystem& mounted, std::map<FileSystemId, std::string>& before,
+  bool watch(const MountedFileSystem& mounted, std::map<FileSystemId, MountedFileSystem>& before,
              FileSystemChanges& changes) {
     const char* const path = mounted.mountPoint.c_str();
     struct statfs status;
@@ -107,9 +155,9 @@ class FanotifyEvents final : public FileSystemEvents {
       LOG_INFO("{}", posixError(errno, "changes can't be watched on " + mounted.mountPoint));
       return false;
     }
-    watched_[id] = mounted.mountPoint;
+    watched_[id] = mounted;
     const auto old = before.find(id);
-    if (isWatched && old != before.end() && old->second == mounted.mountPoint)
+    if (isWatched && old != before.end() && old->second.mountPoint == mounted.mountPoint)
       before.erase(old);
     else
       changes.subtrees.push_back(mounted.mountPoint);
@@ -138,7 +186,7 @@ class FanotifyEvents final : public FileSystemEvents {
           LOG_INFO("file system events were lost; every directory counts as changed");
           changes.subtrees.emplace_back("/");
         } else {
-          add(event.mask, *reinterpret_cast<const fanotify_event_info_fid*>(next + sizeof event), lookup, changes);
+          add(event, next, lookup, changes);
         }
         next += event.event_len;
         --left;
@@ -146,60 +194,98 @@ class FanotifyEvents final : public FileSystemEvents {
     }
   }
 
-  void add(uint64_t mask, const fanotify_event_info_fid& info, Lookup& lookup, FileSystemChanges& changes) {
-    const auto* handle = reinterpret_cast<const file_handle*>(info.handle);
-    const char* const name = reinterpret_cast<const char*>(handle->f_handle) + handle->handle_bytes;
-    const char* const key = reinterpret_cast<const char*>(&info.fsid);
-    FileSystemId id;
-    std::memcpy(&id, &info.fsid, sizeof id);
-
-    const auto [found, isNew] = lookup.paths.try_emplace(std::string(key, name));
-    std::optional<std::string>& path = found->second;
-    if (isNew) {
-      path = pathOf(id, *handle, lookup, changes);
-      if (path) changes.directories.push_back(*path);
-    }
-    // The directory may be another one than was known under this name, and changed where it was before.
-    if (path && (mask & FAN_ONDIR) && (mask & (FAN_CREATE | FAN_MOVED_TO)))
-      changes.subtrees.push_back(stringByAppendingPathComponent(*path, name));
-    if (path && !(mask & FAN_ONDIR) && (mask & (FAN_ATTRIB | FAN_MODIFY | FAN_CLOSE_WRITE)) &&
-        !lookup.changedThroughLinks.contains(id)) {
-      const auto file = FileStatus::ofPath(*path + "/" + name);
-      if (!file || file->nlink < 2) return;
-      lookup.changedThroughLinks.insert(id);
-      changes.subtrees.push_back(watched_[id]);
+  // An event names the directory and the item in it, and has the item's own handle. Either may be missing.
+  void add(const fanotify_event_metadata& event, const char* bytes, Lookup& lookup, FileSystemChanges& changes) {
+    std::string place;
+    bool isNamed = false;
+    for (const char* next = bytes + sizeof event; next < bytes + event.event_len;) {
+      const auto& info = *reinterpret_cast<const fanotify_event_info_fid*>(next);
+      const auto& handle = *reinterpret_cast<const file_handle*>(info.handle);
+      FileSystemId id;
+      std::memcpy(&id, &info.fsid, sizeof id);
+      if (info.hdr.info_type == FAN_EVENT_INFO_TYPE_DFID_NAME) {
+        isNamed = true;
+        const char* const name = reinterpret_cast<const char*>(handle.f_handle) + handle.handle_bytes;
+        if (const auto directory = addDirectory(id, handle, lookup, changes)) place = *directory + "/" + name;
+        // The directory may be another one than was known under this name, and changed where it was before.
+        if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
+          changes.subtrees.push_back(place);
+      } else if (!(event.mask & FAN_ONDIR) &&
+                 (event.mask & (FAN_MODIFY | FAN_CLOSE_WRITE | (isNamed ? FAN_ATTRIB : 0)))) {
+        // Without a name, a changed attribute is the number of links.
+        addFile(id, handle, place, lookup, changes);
+      }
+      next += info.hdr.len;
     }
   }
 
-  std::optional<std::string> pathOf(FileSystemId id, const file_handle& handle, Lookup& lookup,
-                                    FileSystemChanges& changes) const {
-    const auto mountPoint = watched_.find(id);
-    if (mountPoint == watched_.end()) return std::nullopt;  // no longer mounted there, which counts as a change
+  std::optional<std::string> addDirectory(FileSystemId id, const file_handle& handle, Lookup& lookup,
+                                          FileSystemChanges& changes) const {
+    const auto [found, isNew] = lookup.paths.try_emplace(keyOf(id, handle));
+    if (!isNew) return found->second;
+    const Descriptor directory = open(id, handle, lookup, changes);
+    if (!directory) return std::nullopt;  // deleted, which is an event of the directory above
+    if (auto path = pathOf(directory)) {
+      changes.directories.push_back(*path);
+      found->second = *std::move(path);
+    } else {
+      LOG_INFO("{}", path.error());
+      changes.subtrees.push_back(watched_.at(id).mountPoint);
+    }
+    return found->second;
+  }
+
+  // A file may have been changed through another name than those that are left.
+  void addFile(FileSystemId id, const file_handle& handle, const std::string& place, Lookup& lookup,
+               FileSystemChanges& changes) const {
+    if (lookup.changedThroughLinks.contains(id) || !lookup.files.insert(keyOf(id, handle)).second) return;
+    const Descriptor file = open(id, handle, lookup, changes);
+    if (!file) return;
+    for (int tries = 0; tries < 3; ++tries) {  // it may be renamed just now
+      const auto status = FileStatus::ofDescriptor(file.get());
+      if (status && status->nlink == 0) return;
+      if (!status || status->nlink > 1) break;
+      const auto isAt = [&](const std::string& path) {
+        const auto found = FileStatus::ofPath(path);
+        return found && found->ino == status->ino && found->dev == status->dev;
+      };
+      if (!place.empty() && isAt(place)) return;
+      const auto path = pathOf(file);  // "/" when the kernel doesn't know it
+      if (path && isAt(*path)) return changes.directories.push_back(stringByDeletingLastPathComponent(*path));
+    }
+    lookup.changedThroughLinks.insert(id);
+    changes.subtrees.push_back(watched_.at(id).mountPoint);
+  }
+
+  // Nothing for an item that is gone, or whose whole file system counts as changed.
+  Descriptor open(FileSystemId id, const file_handle& handle, Lookup& lookup, FileSystemChanges& changes) const {
+    const auto mounted = watched_.find(id);
+    if (mounted == watched_.end()) return Descriptor();  // no longer mounted there, which counts as a change
+    const std::string& mountPoint = mounted->second.mountPoint;
     // Not kept open for long: it would keep the disk from being unmounted.
     Descriptor& root = lookup.roots[id];
-    if (!root) root = Descriptor(::open(mountPoint->second.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    const Descriptor directory(::open_by_handle_at(root.get(), const_cast<file_handle*>(&handle), O_PATH | O_CLOEXEC));
-    if (!directory && errno == ESTALE) return std::nullopt;  // deleted, which is an event of the directory above
-    char path[PATH_MAX];
-    const ssize_t length = ::readlink(fmt::format("/proc/self/fd/{}", directory.get()).c_str(), path, sizeof path);
-    if (length > 0) return std::string(path, length);
-    LOG_INFO("{}", posixError(errno, "failed to find a changed directory on " + mountPoint->second));
-    changes.subtrees.push_back(mountPoint->second);
-    return std::nullopt;
+    if (!root) root = Descriptor(::open(mountPoint.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    Descriptor item(::open_by_handle_at(root.get(), const_cast<file_handle*>(&handle), O_PATH | O_CLOEXEC));
+    if (!item && errno != ESTALE) {
+      LOG_INFO("{}", posixError(errno, "failed to find a changed item on " + mountPoint));
+      changes.subtrees.push_back(mountPoint);
+    }
+    return item;
   }
 
   const Descriptor group_;
   const Descriptor waitTable_ = openMountTable(), readTable_ = openMountTable();  // each has a change mark of its own
   // Touched only by the thread that reads the events:
-  std::map<FileSystemId, std::string> watched_;  // where they are mounted
-  std::vector<std::string> unwatched_;           // mount points
+  std::vector<MountedFileSystem> table_;  // at the last look
+  std::map<FileSystemId, MountedFileSystem> watched_;
+  std::vector<std::string> unwatched_;  // mount points
 };
 
 }  // namespace
 
 Result<std::unique_ptr<FileSystemEvents>> systemFileSystemEvents() {
   Descriptor group(::fanotify_init(
-      FAN_CLASS_NOTIF | FAN_CLOEXEC | FAN_NONBLOCK | FAN_UNLIMITED_QUEUE | FAN_REPORT_DFID_NAME, O_RDONLY));
+      FAN_CLASS_NOTIF | FAN_CLOEXEC | FAN_NONBLOCK | FAN_UNLIMITED_QUEUE | FAN_REPORT_DFID_NAME_TARGET, O_RDONLY));
   if (!group) return fail(posixError(errno, "file system events are not available"));
   return std::make_unique<FanotifyEvents>(std::move(group));
 }

@@ -65,7 +65,8 @@ std::optional<MountedFileSystem> parse(std::string_view line) {
   const auto dash = std::ranges::find(fields, "-");
   if (dash - fields.begin() < 6 || fields.end() - dash < 4) return std::nullopt;
   const auto device = split(fields[2], ':');
-  MountedFileSystem mounted{.mountPoint = unescaped(fields[4]),
+  MountedFileSystem mounted{.id = numberIn(fields[0]),
+                            .mountPoint = unescaped(fields[4]),
                             .root = unescaped(fields[3]),
                             .source = unescaped(dash[2]),
                             .type = std::string(dash[1]),
@@ -78,6 +79,7 @@ std::optional<MountedFileSystem> parse(std::string_view line) {
       if (option == "ro") mounted.readOnly = true;
       if (option == "nosuid") mounted.ignoresSetuid = true;
       if (option.starts_with("user_id=")) mounted.owner = numberIn(option.substr(8));
+      if (option.starts_with("upperdir=")) mounted.upperDirectory = unescaped(option.substr(9));
     }
   }
   return mounted;

@@ -5,6 +5,8 @@
 #include <net/if.h>
 #include <linux/wireless.h>
 // clang-format on
+#include <linux/genetlink.h>
+#include <linux/nl80211.h>
 #include <net/route.h>
 #include <netdb.h>
 #include <sys/ioctl.h>
@@ -12,6 +14,7 @@
 
 #include <fstream>
 #include <limits>
+#include <map>
 #include <memory>
 #include <sstream>
 
@@ -63,6 +66,52 @@ bool isWireless(const std::string& interface) {
   return access(("/sys/class/net/" + interface + "/phy80211").c_str(), F_OK) == 0;
 }
 
+// Asks a part of the kernel about what the attribute names. Answers the attributes of its reply, none after a failure.
+std::map<uint16_t, std::string> askKernel(uint16_t family, uint8_t command, uint16_t attribute,
+                                          std::string_view value) {
+  struct {
+    nlmsghdr header{};
+    genlmsghdr about{};
+    nlattr attribute{};
+    char value[32]{};
+  } request;
+  static_assert(sizeof request == NLMSG_HDRLEN + GENL_HDRLEN + NLA_HDRLEN + sizeof request.value);
+  request.header = {.nlmsg_len = static_cast<uint32_t>(sizeof request - sizeof request.value + NLA_ALIGN(value.size())),
+                    .nlmsg_type = family,
+                    .nlmsg_flags = NLM_F_REQUEST};
+  request.about = {.cmd = command, .version = 1};
+  request.attribute = {.nla_len = static_cast<uint16_t>(NLA_HDRLEN + value.size()), .nla_type = attribute};
+  value.copy(request.value, sizeof request.value);
+
+  const Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_GENERIC));
+  alignas(nlmsghdr) char reply[16'384];
+  if (::send(socket.get(), &request, request.header.nlmsg_len, 0) < 0) return {};
+  const ssize_t length = ::recv(socket.get(), reply, sizeof reply, MSG_DONTWAIT);  // it is there already
+  std::map<uint16_t, std::string> answer;
+  if (length < NLMSG_HDRLEN || reinterpret_cast<const nlmsghdr*>(reply)->nlmsg_type != family) return answer;
+  std::string_view rest(reply, static_cast<size_t>(length));
+  rest.remove_prefix(std::min<size_t>(rest.size(), NLMSG_HDRLEN + GENL_HDRLEN));
+  while (rest.size() >= NLA_HDRLEN) {
+    nlattr found;
+    memcpy(&found, rest.data(), sizeof found);
+    if (found.nla_len < NLA_HDRLEN || found.nla_len > rest.size()) break;
+    answer[found.nla_type & NLA_TYPE_MASK] = rest.substr(NLA_HDRLEN, found.nla_len - NLA_HDRLEN);
+    rest.remove_prefix(std::min<size_t>(rest.size(), NLA_ALIGN(found.nla_len)));
+  }
+  return answer;
+}
+
+// Newer kernels tell it only here when the connection is one of Wi-Fi 7.
+std::string wiFiNetworkName(const std::string& interface) {
+  auto family =
+      askKernel(GENL_ID_CTRL, CTRL_CMD_GETFAMILY, CTRL_ATTR_FAMILY_NAME, {NL80211_GENL_NAME, sizeof NL80211_GENL_NAME});
+  uint16_t id = 0;
+  if (family[CTRL_ATTR_FAMILY_ID].copy(reinterpret_cast<char*>(&id), sizeof id) != sizeof id) return {};
+  const uint32_t index = ::if_nametoindex(interface.c_str());
+  return askKernel(id, NL80211_CMD_GET_INTERFACE, NL80211_ATTR_IFINDEX,
+                   {reinterpret_cast<const char*>(&index), sizeof index})[NL80211_ATTR_SSID];
+}
+
 struct FreeAddresses {
   void operator()(addrinfo* list) const { freeaddrinfo(list); }
 };
@@ -107,6 +156,7 @@ std::optional<std::string> NetworkState::currentWiFiNetworkName() {
   if (!set) return std::nullopt;
   for (const auto& [name, interface] : set->networkInterfaces) {
     if (!interface.isWiFi()) continue;
+    if (auto name = wiFiNetworkName(interface.bsdName); !name.empty()) return name;
     char networkName[IW_ESSID_MAX_SIZE + 1] = {};
     iwreq request = {};
     name.copy(request.ifr_name, IFNAMSIZ - 1);

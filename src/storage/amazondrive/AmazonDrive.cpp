@@ -9,6 +9,7 @@
 #include "core/crypto/Encoding.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
+#include "storage/cloud/FreeSpaceQuestion.h"
 
 namespace kiv {
 namespace {
@@ -370,8 +371,9 @@ Result<> AmazonDrive::remove(const ItemIdCache::ItemId& item, const std::string&
   return {};
 }
 
-Result<uint64_t> AmazonDrive::freeBytes() const {
-  const Json quota = TRY(get(client_, endpoint_.metadataURL + "account/quota", nullptr));
+Result<uint64_t> AmazonDrive::freeBytes(const std::string&) const {
+  FreeSpaceQuestion question;
+  const Json quota = TRY(get(client_, endpoint_.metadataURL + "account/quota", &question));
   const auto available = json::unsignedInteger(quota, "available");
   if (!available) return failure("missing 'available' value in Amazon Drive response");
   return *available;

@@ -33,7 +33,7 @@ class AmazonDrive final : public IdDriveService {
                           OpDelegate* opDelegate) const override;
   Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const override;
   Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const override;
-  Result<uint64_t> freeBytes() const override;
+  Result<uint64_t> freeBytes(const std::string& path) const override;
 
  private:
   AmazonDrive(CloudServices& services, CloudClient client, Endpoint endpoint)

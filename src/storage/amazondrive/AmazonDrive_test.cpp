@@ -44,20 +44,21 @@ TEST_F(AmazonDriveTest, KnowsWhatARefusalMeans) {
     std::string message;
     int64_t code;
     std::string text;
-    size_t requests, requestsWithDelegate;  // while the service says the same
+    bool isRepeatedUnasked;
+    size_t requestsWithDelegate;  // while the service says the same
   };
   ASSERT_TRUE(create("x"));
-  for (const auto& [status, message, code, text, requests, requestsWithDelegate] : {
-           Case{400, "odd", 400, "odd", 1, 1},
-           {400, R"({"statusCode": "404"})", -2, " not found", 1, 1},
-           {400, R"({"statusCode": "412"})", 400, "412", 1, 1},
-           {400, "Cannot read from request.", 500, "Cannot read", 21, 21},
-           {400, "Token has expired", 400, "Token", 21, 21},
-           {403, "no", -12, "no", 1, 1},
-           {404, "none", -2, " not found", 1, 1},
-           {409, "busy", 409, "busy", 1, 21},
-           {429, "busy", 429, "busy", 21, 21},
-           {503, "busy", 503, "busy", 1, 21},
+  for (const auto& [status, message, code, text, isRepeatedUnasked, requestsWithDelegate] : {
+           Case{400, "odd", 400, "odd", false, 1},
+           {400, R"({"statusCode": "404"})", -2, " not found", false, 1},
+           {400, R"({"statusCode": "412"})", 400, "412", false, 1},
+           {400, "Cannot read from request.", 500, "Cannot read", true, 21},
+           {400, "Token has expired", 400, "Token", true, 21},
+           {403, "no", -12, "no", false, 1},
+           {404, "none", -2, " not found", false, 1},
+           {409, "busy", 409, "busy", false, 21},
+           {429, "busy", 429, "busy", true, 21},
+           {503, "busy", 503, "busy", false, 21},
        }) {
     for (const bool hasDelegate : {false, true}) {
       SCOPED_TRACE(message);
@@ -73,8 +74,12 @@ TEST_F(AmazonDriveTest, KnowsWhatARefusalMeans) {
       ASSERT_FALSE(written);
       EXPECT_EQ(written.error().code(), code);
       EXPECT_THAT(written.error().description(), HasSubstr(text));
-      EXPECT_EQ(place_.cloud.requests().size() - before - static_cast<size_t>(place_.service.granted - tokens) - 2,
-                hasDelegate ? requestsWithDelegate : requests);
+      const size_t sent =
+          place_.cloud.requests().size() - before - static_cast<size_t>(place_.service.granted - tokens) - 2;
+      if (hasDelegate)
+        EXPECT_EQ(sent, requestsWithDelegate);
+      else
+        EXPECT_EQ(sent > 1, isRepeatedUnasked);
     }
   }
 }

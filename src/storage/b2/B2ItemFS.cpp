@@ -15,10 +15,11 @@ Result<ItemsByName> B2ItemFS::items(const std::string& directory, OpDelegate* op
   const auto lock = TRY(cache_->lockDirectory(directory, opDelegate));
   known = cache_->itemsByNameInDirectory(directory);
   if (isKnown(known)) return known;  // somebody else was faster
+  TRY(cache_->willListDirectory(directory));
   auto listed = TRY(b2_.itemsByNameInDirectory(directory, opDelegate));
   if (listed.empty()) return listed;  // there is no such directory, and the one above must not show it
   const auto stored = cache_->setItemsByName(listed, directory);
-  if (!stored && !stored.error().isNotFound()) return fail(stored.error());  // not found: cleared meanwhile
+  if (!stored && !stored.error().isNotFound()) return fail(stored.error());  // not found: out of date already
   return listed;
 }
 
@@ -49,38 +50,34 @@ Result<uint64_t> B2ItemFS::readContentsOfRange(std::optional<ByteRange> range, c
 Result<Item> B2ItemFS::createFile(ByteView contents, const std::string& path, const std::optional<std::string>&,
                                   std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  Item item = TRY(b2_.createFile(contents, path, dtd, opDelegate));
-  TRY(remember(item, path));
+  auto item = b2_.createFile(contents, path, dtd, opDelegate);
+  TRY(item ? remember(*item, path) : forgetListingsAbove(path));  // a failure doesn't say that nothing was stored
   return item;
 }
 
 // The nearest listing that is in the cache learns of it: in those above the file's own, a directory may be new.
 Result<> B2ItemFS::remember(Item item, std::string path) {
   while (cache_ && path != "/") {
-    const std::string directory = stringByDeletingLastPathComponent(path);
-    const auto lock = TRY(cache_->lockDirectory(directory, nullptr));
     const auto stored = cache_->setItem(item, path);
     if (stored || !stored.error().isNotFound()) return stored;
-    path = directory;
+    path = stringByDeletingLastPathComponent(path);
     item = {.name = lastPathComponent(path), .isDirectory = true};
   }
   return {};
 }
 
-Result<> B2ItemFS::forget(const std::string& path) {
-  if (!cache_) return {};
-  const auto lock = TRY(cache_->lockDirectory(stringByDeletingLastPathComponent(path), nullptr));
-  return cache_->removeItemIfDirectoryIsLoaded(path);
+Result<> B2ItemFS::forgetListingsAbove(const std::string& path) {
+  return cache_ ? cache_->removeListingsAbove(path) : Result<>();
 }
 
 Result<> B2ItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
                                     OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  // Nobody may take it for stored when this process ends in between. A listing that somebody asked for meanwhile may
-  // have it once more.
-  TRY(forget(path));
-  TRY(b2_.removeFileAtPath(path, opDelegate));
-  return forget(path);
+  const auto forget = [&] { return cache_ ? cache_->removeItemIfDirectoryIsLoaded(path) : Result<>(); };
+  TRY(forget());  // nobody may take it for stored any more
+  const auto removed = b2_.removeFileAtPath(path, opDelegate);
+  TRY(removed ? forget() : forgetListingsAbove(path));  // it may still be there, or be in a listing of meanwhile
+  return removed;
 }
 
 }  // namespace kiv

@@ -8,7 +8,7 @@
 namespace kiv {
 
 // Buckets at B2 as directories. Listing one takes many requests, so each is asked for once; from then on our own
-// changes keep the cache right, until it is cleared.
+// changes keep the cache right, until it is cleared. What an unanswered request may have changed is asked for anew.
 class B2ItemFS final : public ItemFS {
  public:
   // Without a cache, for a location that isn't saved yet, the service is always asked.
@@ -31,11 +31,14 @@ class B2ItemFS final : public ItemFS {
   // They go with their last file.
   Result<> removeDirectoryAtPath(const std::string&, OpDelegate*) override { return {}; }
   Result<> clearItemIdCache() override { return cache_ ? cache_->removeAllRows() : Result<>(); }
+  Result<> forgetListings(const std::string& directory) override {
+    return cache_ ? cache_->removeListings(directory) : Result<>();
+  }
 
  private:
   Result<ItemsByName> items(const std::string& directory, OpDelegate* opDelegate);
   Result<> remember(Item item, std::string path);
-  Result<> forget(const std::string& path);
+  Result<> forgetListingsAbove(const std::string& path);
 
   B2 b2_;
   const std::shared_ptr<ItemDB> cache_;

@@ -223,6 +223,19 @@ TEST_F(B2Test, RemovesAllVersions) {
   EXPECT_EQ(textOf(b2_.contentsOfFileAtPath("/bucket/a", nullptr).value()), "new");
 }
 
+TEST_F(B2Test, AsksAnewAfterAFailure) {
+  ASSERT_TRUE(write("/bucket/old/a"));
+  EXPECT_THAT(names("/bucket/old"), ElementsAre("a"));
+  place_.cloud.fail({.on = place_.service.uploads(), .every = 1, .kind = Kind::cutAfter});
+  for (const char* path : {"/bucket/new/record", "/bucket/old/record"}) EXPECT_FALSE(write(path));
+  EXPECT_THAT(names("/bucket"), ElementsAre("new", "old"));
+  EXPECT_THAT(names("/bucket/new"), ElementsAre("record"));
+  EXPECT_THAT(names("/bucket/old"), ElementsAre("a", "record"));
+  place_.cloud.fail({.on = "b2_delete_file_version", .status = 400});
+  EXPECT_FALSE(fs_->removeFileAtPath("/bucket/old/a", {}, nullptr));
+  EXPECT_THAT(names("/bucket/old"), ElementsAre("a", "record"));
+}
+
 // A removal ends while somebody else's listing from before it is on its way.
 TEST_F(B2Test, StoresNoListingFromBeforeAChange) {
   ASSERT_TRUE(write("/bucket/x/removed"));

@@ -7,13 +7,16 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "core/http/AwaitedOpDelegate.h"
 
 namespace kiv {
 namespace {
 
 using Seconds = CloudClock::Seconds;
 
-constexpr Seconds kLostConnectionsEnd{600};  // with nobody to ask whether to go on
+// While somebody waits for the answer: no attempt begins later, and none waits for longer without any progress.
+constexpr Seconds kAwaitedEnd{15};
+constexpr double kAwaitedSilence = 30;
 constexpr std::string_view kBearer = "Bearer ";
 
 bool isLostConnection(const Error& error) {
@@ -75,7 +78,7 @@ CloudClient CloudClient::withTokens(const CloudRules& rules, CloudServices& serv
 
 Result<CloudReply> CloudClient::perform(const CloudRequest& request, DataTransferDelegate* dtd,
                                         OpDelegate* opDelegate) const {
-  CloudTransfer transfer(dtd);
+  CloudTransfer transfer(dtd, opDelegate);
   for (CloudCall call(*this, opDelegate);;) {
     transfer.begin(0, request.body.head.size(), request.body.content.size());
     auto reply = call.attempt(request, transfer);
@@ -110,6 +113,7 @@ Result<CloudReply> CloudCall::attempt(const CloudRequest& request, CloudTransfer
   isFinal_ = true;
   TRY(shouldContinue(opDelegate_));
   CloudRequest authorised = request;
+  if (isAwaited(opDelegate_)) authorised.timeoutSeconds = std::min(request.timeoutSeconds, kAwaitedSilence);
   if (client_.authorise_) TRY(client_.authorise_(authorised, opDelegate_));
   if (const std::string idHeader(client_.rules_.idHeader); !idHeader.empty()) {
     authorised.headers[idHeader] = lowercase(stringWithRandomUUID());
@@ -140,30 +144,30 @@ Result<> CloudCall::waitAfter(const Error& error) {
     }
     TRY(shouldContinue(opDelegate_));
   }
-  TRY(checkLimits(error));
-  if (!isTokenRefused || std::exchange(hasRenewed_, true))
-    TRY(pause(client_.services_.clock, rules.pause(error, attempt_), opDelegate_));
+  const bool isAtOnce = isTokenRefused && !std::exchange(hasRenewed_, true);
+  const Seconds duration = isAtOnce ? Seconds(0) : rules.pause(error, attempt_);
+  TRY(checkLimits(error, duration));
+  TRY(pause(client_.services_.clock, duration, opDelegate_));
   LOG_DETAIL("retrying {}: {}", description_, error);
   return {};
 }
 
-Result<> CloudCall::checkLimits(const Error& error) {
+Result<> CloudCall::checkLimits(const Error& error, Seconds pause) {
   const CloudRules& rules = client_.rules_;
-  const bool isLost = isLostConnection(error);
-  if (isLost && opDelegate_) return {};
-
-  if (!isLost && (!rules.timeLimit || error.domain() == rules.errorDomain) && ++failures_ >= rules.attempts) {
-    LOG_ERROR("retried {} times; giving up: {}: {}", failures_, description_, error);
-    return fail(error);
-  }
-  const auto limit = isLost ? kLostConnectionsEnd : rules.timeLimit;
-  const bool isOffline = error.isErrorWithDomain(kURLErrorDomain, -1009);
-  if (!limit || isOffline) return {};
   const Seconds now = client_.services_.clock.now();
+  const auto giveUp = [&] {
+    LOG_ERROR("tried {} times in {:.0f} seconds; giving up: {}: {}", attempt_, (now - begin_).count(), description_,
+              error);
+    return fail(error);
+  };
+  if (isAwaited(opDelegate_) && now + pause - begin_ > kAwaitedEnd) return giveUp();
+  if (isLostConnection(error)) return {};
+
+  if ((!rules.timeLimit || error.domain() == rules.errorDomain) && ++failures_ >= rules.attempts) return giveUp();
+  const bool isOffline = error.isErrorWithDomain(kURLErrorDomain, -1009);
+  if (!rules.timeLimit || isOffline) return {};
   if (!limitedSince_) limitedSince_ = now;
-  if (now - *limitedSince_ <= *limit) return {};
-  LOG_ERROR("retried for {:.0f} seconds; giving up: {}: {}", (now - *limitedSince_).count(), description_, error);
-  return fail(error);
+  return now - *limitedSince_ <= *rules.timeLimit ? Result<>() : giveUp();
 }
 
 }  // namespace kiv

@@ -128,7 +128,8 @@ class CloudClient final {
 //   }
 class CloudCall final {
  public:
-  CloudCall(const CloudClient& client, OpDelegate* opDelegate) : client_(client), opDelegate_(opDelegate) {}
+  CloudCall(const CloudClient& client, OpDelegate* opDelegate)
+      : client_(client), opDelegate_(opDelegate), begin_(client.services_.clock.now()) {}
 
   // `transfer.begin()` was called for it.
   Result<CloudReply> attempt(const CloudRequest& request, CloudTransfer& transfer);
@@ -136,10 +137,11 @@ class CloudCall final {
   Result<> waitAfter(const Error& error);
 
  private:
-  Result<> checkLimits(const Error& error);
+  Result<> checkLimits(const Error& error, CloudClock::Seconds pause);
 
   const CloudClient& client_;
   OpDelegate* opDelegate_;
+  const CloudClock::Seconds begin_;
   std::string description_;  // of the last request
   bool isFinal_ = false;     // the last failure: somebody refused, or has tried everything already
   bool hasRenewed_ = false;

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/base/ZoLog.h"
+#include "core/http/AwaitedOpDelegate.h"
 #include "core/http/TestHTTPServer.h"
 #include "storage/cloud/TestCloudClock.h"
 
@@ -113,10 +114,30 @@ TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
   }
 }
 
-TEST_F(CloudClientTest, LostConnectionsEndWithNobodyToAsk) {
-  statuses_ = {0};
-  EXPECT_EQ(client().perform(request(), nullptr, nullptr).error().code(), -1005);
-  EXPECT_NEAR(clock_.now().count(), 610, 20);
+TEST_F(CloudClientTest, AnswersSoonWhenSomebodyWaits) {
+  struct : AwaitedOpDelegate {
+    Result<> opShouldContinue() override { return {}; }
+  } delegate;
+  for (OpDelegate* opDelegate : {static_cast<OpDelegate*>(nullptr), static_cast<OpDelegate*>(&delegate)})
+    for (const int status : {0, 429}) {
+      statuses_ = {status};
+      const auto start = clock_.now();
+      const size_t before = server_.requests().size();
+      EXPECT_EQ(client().perform(request(), nullptr, opDelegate).error().code(), status ? status : -1005);
+      EXPECT_LE((clock_.now() - start).count(), 15);
+      EXPECT_GE(server_.requests().size() - before, 3);
+    }
+}
+
+TEST_F(CloudClientTest, AsksWhileAServiceIsSilent) {
+  TestHTTPServer silent([](const TestHTTPRequest&) { return TestHTTPResponse{.delay = std::chrono::seconds(5)}; });
+  const CloudClock clock;  // the true time
+  const auto start = clock.now();
+  Delegate delegate;
+  delegate.clock = &clock;
+  delegate.refusesAfter = start + CloudClock::Seconds(0.2);
+  EXPECT_EQ(client().perform({.method = "GET", .url = silent.url()}, nullptr, &delegate).error().code(), 77);
+  EXPECT_LE((clock.now() - start).count(), 3);
 }
 
 TEST_F(CloudClientTest, AsksDuringPauses) {

@@ -9,10 +9,12 @@
 namespace kiv {
 
 // Follows one object on its way to a service, however many requests and attempts that takes, for the delegate of the
-// whole transfer. That one hears of the object's own bytes, not of those around them.
+// whole transfer. That one hears of the object's own bytes, not of those around them. Without it, the op delegate is
+// asked while requests run: a service can be silent for minutes.
 class CloudTransfer final : public DataTransferDelegate {
  public:
-  explicit CloudTransfer(DataTransferDelegate* delegate) : delegate_(delegate) {}
+  CloudTransfer(DataTransferDelegate* delegate, OpDelegate* opDelegate)
+      : delegate_(delegate), opDelegate_(opDelegate) {}
 
   // The next request carries `length` of the object's bytes behind `head` other ones; the service has the `arrived`
   // bytes before them. When that is less than was told, the delegate counts anew.
@@ -28,7 +30,7 @@ class CloudTransfer final : public DataTransferDelegate {
     (void)tell(arrived);
   }
 
-  // The delegate's own error, when it wanted the transfer to end.
+  // The own error of whichever delegate wanted the transfer to end.
   const std::optional<Error>& refusal() const { return refusal_; }
 
   // Some body was sent twice within one attempt: the service may have taken it twice.
@@ -45,7 +47,7 @@ class CloudTransfer final : public DataTransferDelegate {
     return delegate_ ? delegate_->dataTransferDelegateHTTPThrottle() : std::nullopt;
   }
   Result<> dataTransferShouldContinue() override {
-    return delegate_ ? kept(delegate_->dataTransferShouldContinue()) : Result<>();
+    return kept(delegate_ ? delegate_->dataTransferShouldContinue() : shouldContinue(opDelegate_));
   }
   Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) override {
     sent_ += countSinceLastCall;
@@ -69,6 +71,7 @@ class CloudTransfer final : public DataTransferDelegate {
   }
 
   DataTransferDelegate* delegate_;
+  OpDelegate* opDelegate_;
   uint64_t arrived_ = 0, head_ = 0, length_ = 0;
   uint64_t sent_ = 0;  // of the present request
   uint64_t told_ = 0;  // of the object

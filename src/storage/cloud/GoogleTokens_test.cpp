@@ -16,8 +16,12 @@ class GoogleTokensTest : public testing::Test {
                         .client = "googleDrive",
                         .errorDomain = "GoogleDriveErrorDomain",
                         .name = "Google Drive",
-                        .revoked = "Please renew it."})(nullptr);
+                        .revoked = "Please renew it."})(&patient_);
   }
+
+  struct : OpDelegate {
+    Result<> opShouldContinue() override { return {}; }
+  } patient_;
 
   TestCloudClock clock_;
   TestCloud cloud_;

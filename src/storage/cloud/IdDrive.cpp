@@ -9,7 +9,6 @@
 namespace kiv {
 namespace {
 
-constexpr int kMostRefreshes = 5;
 constexpr CloudClock::Seconds kSettles{1};  // until a service finds a new folder everywhere
 
 std::string parentOf(const std::string& path) {
@@ -20,12 +19,11 @@ std::string parentOf(const std::string& path) {
 
 Result<std::unique_ptr<IdDrive>> IdDrive::open(std::unique_ptr<IdDriveService> service, CloudClock& clock,
                                                ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId) {
-  const std::string rootId = service->fixedId("/").value();
   std::shared_ptr<ItemIdCache> cache;
   if (storageLocationDbId) {
-    cache = TRY(caches.cache(*storageLocationDbId, rootId));
+    cache = TRY(caches.cache(*storageLocationDbId));
   } else {
-    cache = TRY(ItemIdCache::open(0, rootId));
+    cache = TRY(ItemIdCache::open(0));
     TRY(cache->destroySelf());
   }
   return std::unique_ptr<IdDrive>(new IdDrive(std::move(service), clock, std::move(cache)));
@@ -35,36 +33,52 @@ Result<std::unique_ptr<IdDrive>> IdDrive::open(std::unique_ptr<IdDriveService> s
 
 Result<ItemIdCache::ItemId> IdDrive::itemIdForPath(const std::string& path, OpDelegate* opDelegate) {
   if (const auto id = service_->fixedId(path)) return ItemIdCache::ItemId{*id, true};
-  auto known = cache_->selectItemIdForPath(path);
-  if (known || !known.error().isNotFound() || cache_->dirIsLoaded(parentOf(path))) return known;
-  TRY(list(parentOf(path), When::unlessLoaded, opDelegate));
-  return cache_->selectItemIdForPath(path);
+  if (const auto known = TRY(cache_->itemIdForPath(path))) return *known;
+  // What others do to the cache meanwhile doesn't matter: the listing is from after this was asked.
+  const ItemsByName siblings = TRY(list(parentOf(path), opDelegate));
+  const auto found = siblings.find(lastPathComponent(path));
+  if (found == siblings.end()) return failure(path + " not found", -2);
+  return ItemIdCache::ItemId{found->second.itemId, found->second.isDirectory};
 }
 
-Result<> IdDrive::list(const std::string& path, When when, OpDelegate* opDelegate) {
+Result<ItemsByName> IdDrive::list(const std::string& path, OpDelegate* opDelegate) {
   const auto lock = TRY(cache_->lockPath(path, opDelegate));
-  if (when == When::unlessLoaded && cache_->dirIsLoaded(path)) return {};
-  const auto fixedId = service_->fixedId(path);
-  for (bool isRepeated = false;; isRepeated = true) {
+  for (std::string staleId;;) {
+    if (auto known = TRY(cache_->itemsByNameInDirectory(path))) return *std::move(known);
     const auto directory = TRY(itemIdForPath(path, opDelegate));
     if (!directory.isDirectory) return failure(path + " is not a directory");
     TRY(cache_->willListDirectory(path));
-    const auto listing = service_->itemsInFolder({directory.itemId, path}, opDelegate);
+    auto listing = service_->itemsInFolder({directory.itemId, path}, opDelegate);
     if (listing) {
-      if (fixedId && path != "/") {  // nobody has listed it
-        const Item item{.name = lastPathComponent(path), .itemId = *fixedId, .isDirectory = true};
-        TRY(cache_->insertItem(item, std::string(IdDriveService::kDrives), path));
-      }
-      TRY(cache_->setItemsByName(listing->items, directory.itemId, path));
-      for (const std::string& name : listing->merged)
-        TRY(cache_->markDirNotLoaded(stringByAppendingPathComponent(path, name)));
-      return {};
+      TRY(complete(*listing, path, opDelegate));
+      return cache_->setItemsByName(*listing, path);
     }
-    if (!listing.error().isNotFound() || fixedId || isRepeated) return fail(listing.error());
-    LOG_INFO("{} id {} for {} not found; refreshing cached listing of {}", service_->traits().name, directory.itemId,
-             path, parentOf(path));
-    TRY(list(parentOf(path), When::always, opDelegate));
+    if (!listing.error().isNotFound() || service_->fixedId(path) || directory.itemId == staleId)
+      return fail(listing.error());
+    staleId = directory.itemId;
+    TRY(lookAgain(path, staleId));
   }
+}
+
+Result<> IdDrive::complete(ItemIdCache::Listing& listing, const std::string& path, OpDelegate* opDelegate) {
+  for (Item& item : TRY(cache_->newItemsInDirectory(path))) {
+    const auto listed = listing.items.find(item.name);
+    const bool isListed = listed != listing.items.end() && listed->second.itemId == item.itemId;
+    if (isListed || std::ranges::find(listing.merged, item.name) != listing.merged.end()) continue;
+    if (!TRY(service_->hasItem(item.itemId, stringByAppendingPathComponent(path, item.name), opDelegate))) continue;
+    LOG_DEBUG("the listing of {} lacks {}", path, item.name);
+    listing.items[item.name] = std::move(item);
+    listing.isFinal = false;  // what others have made may be late as well, also under the same name
+  }
+  return {};
+}
+
+Result<> IdDrive::lookAgain(const std::string& path, const std::string& itemId) {
+  const auto known = cache_->itemIdForPath(path);
+  if (known && *known && (*known)->itemId != itemId) return {};  // somebody here has replaced it
+  LOG_INFO("{} item id {} for {} not found; refreshing cached listing of {}", service_->traits().name, itemId, path,
+           parentOf(path));
+  return cache_->forgetListing(parentOf(path));
 }
 
 Result<ItemsByName> IdDrive::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
@@ -73,12 +87,9 @@ Result<ItemsByName> IdDrive::itemsByNameInDirectory(const std::string& path, boo
   TRY(shouldContinue(opDelegate));
   if (const auto id = service_->fixedId(path); id == IdDriveService::kDrives)
     return TRY(service_->itemsInFolder({*id, path}, opDelegate)).items;
-  if (!cache_->dirIsLoaded(path)) {
-    const auto listed = list(path, When::unlessLoaded, opDelegate);
-    if (!listed && listed.error().isNotFound()) return ItemsByName();
-    TRY(listed);
-  }
-  return cache_->itemsByNameInDirectory(path);
+  auto listed = list(path, opDelegate);
+  if (!listed && listed.error().isNotFound()) return ItemsByName();
+  return listed;
 }
 
 Result<Item> IdDrive::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
@@ -86,7 +97,19 @@ Result<Item> IdDrive::itemAtPath(const std::string& path, OpDelegate* opDelegate
   if (path == "/") return unsupported(fmt::format("invalid {} path: {}", service_->traits().name, path));
   const auto parent = TRY(itemIdForPath(parentOf(path), opDelegate));
   if (!parent.isDirectory) return unsupported(fmt::format("parent of {} is not a directory", path));
-  return service_->itemInFolder({parent.itemId, parentOf(path)}, lastPathComponent(path), opDelegate);
+  auto item = service_->itemInFolder({parent.itemId, parentOf(path)}, lastPathComponent(path), opDelegate);
+  if (item || !item.error().isNotFound()) return item;
+  for (Item& made : TRY(cache_->newItemsInDirectory(parentOf(path))))
+    if (made.name == lastPathComponent(path) && TRY(service_->hasItem(made.itemId, path, opDelegate)))
+      return std::move(made);
+  return item;
+}
+
+Result<> IdDrive::forgetListings(const std::string& directory) {
+  // Somebody may have removed or replaced the directory itself, or one above it.
+  for (std::string path = directory; !service_->fixedId(path); path = parentOf(path))
+    TRY(cache_->forgetListing(parentOf(path)));
+  return cache_->forgetListings(directory);
 }
 
 // --- Reading ---
@@ -94,19 +117,14 @@ Result<Item> IdDrive::itemAtPath(const std::string& path, OpDelegate* opDelegate
 Result<CloudReply> IdDrive::read(const CloudRequest& request, const std::string& path, bool refresh,
                                  DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  auto file = TRY(itemIdForPath(path, opDelegate));
-  for (int refreshes = 0;;) {
+  for (std::string staleId;;) {
+    const auto file = TRY(itemIdForPath(path, opDelegate));
     if (file.isDirectory) return failure(fmt::format("cannot get contents of {} because it's a directory", path));
+    if (file.itemId == staleId) return failure(path + " not found", -2);
     auto reply = service_->download(request, file.itemId, path, dtd, opDelegate);
     if (reply || !reply.error().isNotFound() || !refresh) return reply;
-    const auto stale = std::exchange(file, TRY(itemIdForPath(path, opDelegate)));
-    if (file != stale) continue;  // somebody here has replaced it
-    if (++refreshes > kMostRefreshes) return reply;
-    LOG_INFO("{} item id {} for {} not found; refreshing cached listing of {}", service_->traits().name, stale.itemId,
-             path, parentOf(path));
-    TRY(list(parentOf(path), When::always, opDelegate));
-    file = TRY(itemIdForPath(path, opDelegate));
-    if (file == stale) return failure(path + " not found", -2);
+    staleId = file.itemId;
+    TRY(lookAgain(path, staleId));
   }
 }
 
@@ -141,30 +159,29 @@ Result<std::string> IdDrive::makeFolder(const std::string& path, OpDelegate* opD
   const std::string parentId = TRY(makeFolder(parentOf(path), opDelegate));
   const auto made = service_->createFolder({parentId, parentOf(path)}, lastPathComponent(path), opDelegate);
   if (!made) {  // which doesn't say that there is none
-    TRY(cache_->markDirNotLoaded(parentOf(path)));
+    TRY(cache_->forgetListing(parentOf(path)));
     return fail(made.error());
   }
   if (!made->isDirectory) return failure(path + " is not a directory");  // it was there already
   LOG_DEBUG("created {} directory {}; wait a second", service_->traits().name, path);
   clock_.sleep(kSettles);
-  return cache_->insertItem(*made, parentId, path);
+  return cache_->insertItem(*made, path);
 }
 
 Result<Item> IdDrive::store(ByteView contents, const std::string& path, DataTransferDelegate* dtd,
                             OpDelegate* opDelegate) {
   const std::string parent = parentOf(path);
   const std::string parentId = TRY(makeFolder(parent, opDelegate));
-  if (!cache_->dirIsLoaded(parent)) TRY(list(parent, When::unlessLoaded, opDelegate));
-  const auto existing = cache_->selectItemIdForPath(path);
+  const auto existing = itemIdForPath(path, opDelegate);
   if (!existing && !existing.error().isNotFound()) return fail(existing.error());
   if (existing && existing->isDirectory) return failure(path + " is a directory");
   LOG_DEBUG("creating {} file {}", service_->traits().name, path);
   auto item = service_->createFile(contents, {parentId, parent}, lastPathComponent(path),
                                    existing ? existing->itemId : "", dtd, opDelegate);
   if (item)
-    TRY(cache_->replaceItem(*item, parentId, path));
+    TRY(cache_->replaceItem(*item, path));
   else  // which doesn't say that nothing was stored
-    TRY(cache_->markDirNotLoaded(parent));
+    TRY(cache_->forgetListing(parent));
   return item;
 }
 
@@ -172,15 +189,14 @@ Result<Item> IdDrive::createFile(ByteView contents, const std::string& path, con
                                  std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
   const auto lock = TRY(cache_->lockPath(path, opDelegate));
-  CloudTransfer transfer(dtd);
+  CloudTransfer transfer(dtd, opDelegate);
   for (std::string stale = parentOf(path);; stale = parentOf(stale)) {
     transfer.begin(0, 0, contents.size());
     auto item = store(contents, path, &transfer, opDelegate);
     if (item || !item.error().isNotFound() || stale.empty()) return transfer.finish(std::move(item));
     // The file or a folder is gone. Which one, the listings tell from below.
     LOG_INFO("refreshing cached listing of {}: {}", stale, item.error());
-    const auto listed = list(stale, When::always, opDelegate);
-    if (!listed && !listed.error().isNotFound()) return transfer.finish(Result<Item>(fail(listed.error())));
+    TRY(cache_->forgetListings(stale));
     if (service_->fixedId(stale)) stale.clear();
   }
 }
@@ -190,17 +206,16 @@ Result<> IdDrive::removeDirectoryAtPath(const std::string& path, OpDelegate* opD
   if (service_->fixedId(path)) return failure("cannot delete root folder");
   const auto lock = TRY(cache_->lockPath(path, opDelegate));
   LOG_DEBUG("deleting {} item {}", service_->traits().name, path);
-  for (std::optional<ItemIdCache::ItemId> stale;;) {
+  for (std::string staleId;;) {
     const auto item = itemIdForPath(path, opDelegate);
     if (!item && item.error().isNotFound()) return {};
     TRY(item);
     const auto removed = service_->remove(*item, path, opDelegate);
-    if (removed || (removed.error().isNotFound() && stale == *item))
-      return item->isDirectory ? cache_->removeDir(path) : cache_->removeFile(path);
+    if (removed || (removed.error().isNotFound() && item->itemId == staleId))
+      return cache_->removeItem(path, item->itemId);
     if (!removed.error().isNotFound()) return removed;
-    stale = *item;  // which may have another id now
-    const auto listed = list(parentOf(path), When::always, opDelegate);
-    if (!listed && !listed.error().isNotFound()) return listed;
+    staleId = item->itemId;  // the path may have another one now
+    TRY(lookAgain(path, staleId));
   }
 }
 

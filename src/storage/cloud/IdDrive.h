@@ -27,10 +27,7 @@ class IdDriveService {
     std::string id;
     std::string path;  // for messages, and where the service has more than one drive
   };
-  struct Listing {
-    ItemsByName items;
-    std::vector<std::string> merged;  // names that have got what lay in others of the same name
-  };
+  using Listing = ItemIdCache::Listing;
 
   virtual ~IdDriveService() = default;
   virtual const Traits& traits() const = 0;
@@ -38,6 +35,11 @@ class IdDriveService {
   virtual std::optional<std::string> fixedId(const std::string& path) const = 0;
 
   virtual Result<Listing> itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const = 0;
+  // Whether an item is there that a listing lacks. For services whose listings are late.
+  virtual Result<bool> hasItem(const std::string& /*itemId*/, const std::string& /*path*/,
+                               OpDelegate* /*opDelegate*/) const {
+    return false;
+  }
   // Always as the service has it now.
   virtual Result<Item> itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const = 0;
   // The request has the range, and where the bytes go.
@@ -50,7 +52,7 @@ class IdDriveService {
   // Or finds it.
   virtual Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const = 0;
   virtual Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const = 0;
-  virtual Result<uint64_t> freeBytes() const = 0;
+  virtual Result<uint64_t> freeBytes(const std::string& path) const = 0;
 };
 
 // Files by path at such a service, with the ids of a location's cache. When an id is no longer right, since somebody
@@ -74,8 +76,9 @@ class IdDrive final : public ItemFS {
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
   Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;
-  Result<uint64_t> freeBytesAtPath(const std::string&) override { return service_->freeBytes(); }
-  Result<> clearItemIdCache() override { return cache_->destroySelf(); }
+  Result<uint64_t> freeBytesAtPath(const std::string& path) override { return service_->freeBytes(path); }
+  Result<> clearItemIdCache() override { return cache_->forgetListings("/"); }
+  Result<> forgetListings(const std::string& directory) override;
   Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) override;
 
  private:
@@ -86,8 +89,11 @@ class IdDrive final : public ItemFS {
   }
 
   Result<ItemIdCache::ItemId> itemIdForPath(const std::string& path, OpDelegate* opDelegate);
-  enum class When { unlessLoaded, always };
-  Result<> list(const std::string& path, When when, OpDelegate* opDelegate);
+  Result<ItemsByName> list(const std::string& path, OpDelegate* opDelegate);
+  // Adds what was made here lately and a listing lacks.
+  Result<> complete(ItemIdCache::Listing& listing, const std::string& path, OpDelegate* opDelegate);
+  // The service doesn't know the id of a path any more.
+  Result<> lookAgain(const std::string& path, const std::string& itemId);
   Result<std::string> makeFolder(const std::string& path, OpDelegate* opDelegate);
   Result<CloudReply> read(const CloudRequest& request, const std::string& path, bool refresh, DataTransferDelegate* dtd,
                           OpDelegate* opDelegate);

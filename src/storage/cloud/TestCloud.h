@@ -119,8 +119,9 @@ class TestCloudService {
   virtual std::string uploads() const = 0;
 
   TestCloudStore store;
-  size_t pageSize = 1'000;        // of listings
-  std::set<std::string> revoked;  // "Bearer" tokens that no longer hold: 401
+  size_t pageSize = 1'000;                // of listings
+  std::set<std::string> revoked;          // "Bearer" tokens that no longer hold: 401
+  std::chrono::milliseconds lateness{0};  // of listings, at services that have late ones
 };
 
 // Something that goes wrong.
@@ -129,12 +130,13 @@ struct TestCloudFault {
     refuse,     // with `status`, and nothing is done
     cutBefore,  // the line breaks before anything is done
     cutAfter,   // it is done, and the line breaks before the reply
+    silent,     // it is done, and no reply comes
     cutBody,    // the line breaks in the middle of the reply's body
     shorten,    // the reply's body lacks its last byte, and doesn't say so
     damage,     // one byte of the request's body arrives as another one
   };
 
-  std::string on;  // with requests that have this in "POST content.dropboxapi.com/2/files/upload?..."
+  std::string on;  // with requests that have this in "POST content.dropboxapi.com/2/files/upload?..." or in a header
   int first = 1;   // with the first one, or a later one
   int every = 0;   // and then with each so-manieth; 0: only once
   Kind kind = Kind::refuse;
@@ -147,6 +149,7 @@ struct TestCloudFault {
 NLOHMANN_JSON_SERIALIZE_ENUM(TestCloudFault::Kind, {{TestCloudFault::Kind::refuse, "refuse"},
                                                     {TestCloudFault::Kind::cutBefore, "cutBefore"},
                                                     {TestCloudFault::Kind::cutAfter, "cutAfter"},
+                                                    {TestCloudFault::Kind::silent, "silent"},
                                                     {TestCloudFault::Kind::cutBody, "cutBody"},
                                                     {TestCloudFault::Kind::shorten, "shorten"},
                                                     {TestCloudFault::Kind::damage, "damage"}})
@@ -191,13 +194,15 @@ class TestCloud final {
     if (!service) return control(request);
     ++count_;
     TestHTTPResponse response = replyWithFaults(*service, request, host);
-    response.delay = delay;
+    response.delay = std::max(response.delay, delay.load());
     return response;
   }
 
   TestHTTPResponse replyWithFaults(TestCloudService& service, const TestHTTPRequest& request, const std::string& host) {
     using Kind = TestCloudFault::Kind;
-    const std::string line = fmt::format("{} {}{}?{}", request.method, host, request.path, request.query);
+    std::string line = fmt::format("{} {}{}?{}", request.method, host, request.path, request.query);
+    if (!faults_.empty())
+      for (const auto& [name, value] : request.headers) line += "\n" + value;
     const TestCloudFault* fault = nullptr;
     for (auto& candidate : faults_) {
       if (!line.contains(candidate.on)) continue;
@@ -219,6 +224,7 @@ class TestCloud final {
     }
     TestHTTPResponse response = answer(service, request);
     if (fault->kind == Kind::cutAfter) response.disconnect = true;
+    if (fault->kind == Kind::silent) response.delay = std::chrono::minutes(10);
     if (fault->kind == Kind::cutBody) response.missing = (response.body.size() + 1) / 2;
     if (fault->kind == Kind::shorten && !response.body.empty()) response.body.pop_back();
     return response;
@@ -236,6 +242,7 @@ class TestCloud final {
   //   GET /leftovers                  ["..."]
   //   PUT /faults [{"on", "first", "every", "kind", "status"}]    instead of those of before
   //   PUT /delay 50                   in milliseconds
+  //   PUT /lateness 5000              of listings, in milliseconds
   //   PUT /revoked ["token"]
   TestHTTPResponse control(const TestHTTPRequest& request) {
     const auto body = json::parse(std::string_view(request.body)).value_or(Json());
@@ -250,6 +257,8 @@ class TestCloud final {
     }
     if (request.path == "/delay") {
       delay = std::chrono::milliseconds(body.get<int>());
+    } else if (request.path == "/lateness") {
+      for (const auto& service : services_) service->lateness = std::chrono::milliseconds(body.get<int>());
     } else if (request.path == "/revoked") {
       for (const auto& service : services_) service->revoked = body.get<std::set<std::string>>();
     } else if (request.path == "/faults") {

@@ -120,12 +120,15 @@ class TestCloudStore final {
     return encodeBase64(bytesOf(fmt::format("{} {}", listing.back()->id, key(listing.back()->name))));
   }
 
-  // What no test may leave: two of one name, and files in no folder.
+  // What no test may leave: two of one name, and files in no folder. Folders with nothing in them, and the trash, do no
+  // harm.
   std::vector<std::string> leftovers() {
     std::vector<std::string> found;
     const std::tuple<std::string, std::string, uint64_t>* last = nullptr;
     for (const auto& entry : names_) {
       const auto& [parent, name, number] = entry;
+      const auto* const left = object(std::to_string(number));
+      if (left->isTrashed || (left->isFolder() && children(left->id).empty())) continue;
       if (!object(parent)) found.push_back(fmt::format("{} is in no folder", name));
       if (last && std::get<0>(*last) == parent && std::get<1>(*last) == name)
         found.push_back(fmt::format("{} is there twice", name));

@@ -5,6 +5,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/DropboxHash.h"
 #include "storage/cloud/CloudRead.h"
+#include "storage/cloud/FreeSpaceQuestion.h"
 
 namespace kiv {
 namespace {
@@ -170,7 +171,8 @@ Result<> Dropbox::removeDirectoryAtPath(const std::string& path, OpDelegate* opD
 }
 
 Result<uint64_t> Dropbox::freeBytesAtPath(const std::string& path) {
-  const Json usage = TRY(call("users/get_space_usage", {}, nullptr));
+  FreeSpaceQuestion question;
+  const Json usage = TRY(call("users/get_space_usage", {}, &question));
   const Json* const allocation = json::object(usage, "allocation");
   const auto used = json::unsignedInteger(usage, "used");
   const auto allocated = allocation ? json::unsignedInteger(*allocation, "allocated") : std::nullopt;

@@ -71,7 +71,7 @@ TEST_F(GoogleCloudStorageTest, KnowsWhatARefusalMeans) {
            {400, jsonType, std::string("?"), true, 400, "/o/a?alt=media: HTTP error 400", 1},
            {503, jsonType, std::string("?"), false, 503, "HTTP error 503", 1},
            {503, jsonType, std::string("?"), true, 503, "HTTP error 503", 7},
-           {429, htmlType, std::string("?"), false, 429, "HTTP error 429", 7},
+           {429, htmlType, std::string("?"), false, 429, "HTTP error 429", 4},
        }) {
     place_.cloud.fail({.on = "alt=media", .every = 1, .status = status, .headers = headers, .body = body});
     const uint64_t before = place_.services.countedRequests;

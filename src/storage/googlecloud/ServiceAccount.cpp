@@ -46,7 +46,8 @@ Result<std::string> ServiceAccount::assertion() const {
 }
 
 AccessTokens::Grant ServiceAccount::grant(CloudServices& services) const {
-  return [client = CloudClient(kGrantRules, services, {}, {}), account = *this](OpDelegate*) -> Result<AccessToken> {
+  return [client = CloudClient(kGrantRules, services, {}, {}),
+          account = *this](OpDelegate* opDelegate) -> Result<AccessToken> {
     const std::string assertion = TRY(account.assertion());
     const std::string body = wwwFormURLEncodedString(
         {{"grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer"}, {"assertion", assertion}});
@@ -55,8 +56,8 @@ AccessTokens::Grant ServiceAccount::grant(CloudServices& services) const {
                                .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
                                .body = bytesOf(body),
                                .timeoutSeconds = 90};
-    CloudTransfer transfer(nullptr);
-    return googleAccessToken(TRY(CloudCall(client, nullptr).attempt(request, transfer)), errorDomain);
+    CloudTransfer transfer(nullptr, opDelegate);
+    return googleAccessToken(TRY(CloudCall(client, opDelegate).attempt(request, transfer)), errorDomain);
   };
 }
 

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <charconv>
 #include <limits>
-#include <set>
+#include <map>
 
 #include "core/base/DateFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
+#include "storage/cloud/FreeSpaceQuestion.h"
 #include "storage/cloud/GoogleTokens.h"
 #include "storage/cloud/MultipartRelated.h"
 
@@ -19,6 +20,7 @@ namespace {
 constexpr std::string_view kAPI = "https://www.googleapis.com";
 constexpr std::string_view kFolder = "application/vnd.google-apps.folder", kFile = "binary/octet-stream";
 constexpr uint64_t kPiece = 8 << 20;
+constexpr const char* kReason = "reason";  // in the service's errors and in ours
 
 constexpr auto escaped = stringByEscapingURLCharacters;
 
@@ -35,10 +37,24 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   int64_t code = error ? json::integer(*error, "code").value_or(reply.status) : reply.status;
   if (reply.status == 403) code = -12;
   if (reply.status == 404) code = -2;
-  if (containsIgnoringCase(text, "storage quota"))
-    return Error(GoogleDrive::kErrorDomain, code,
-                 "This Google Drive account is full. Please make room in it, or keep fewer backups.");
-  return Error(GoogleDrive::kErrorDomain, code, fmt::format("{}: {}", action, text));
+  const Json* const details = error ? json::array(*error, "errors") : nullptr;
+  const std::string reason =
+      details && !details->empty() ? json::text(details->front(), kReason).value_or("") : std::string();
+  return Error(GoogleDrive::kErrorDomain, code,
+               reason == "storageQuotaExceeded"
+                   ? "This Google Drive account is full. Please make room in it, or keep fewer backups."
+                   : fmt::format("{}: {}", action, text))
+      .with(kReason, reason);
+}
+
+bool isRateLimit(const Error& error) {
+  const auto reason = error.text(kReason);
+  return error.code() == 429 || reason == "rateLimitExceeded" || reason == "userRateLimitExceeded";
+}
+
+// Also a limit comes as a 403.
+bool isForbidden(const Error& error) {
+  return error.isErrorWithDomain(GoogleDrive::kErrorDomain, -12) && !isRateLimit(error);
 }
 
 constexpr CloudRules kRules{
@@ -47,9 +63,7 @@ constexpr CloudRules kRules{
     .isTokenRefused = [](const Error& error) { return error.isErrorWithDomain(GoogleDrive::kErrorDomain, 401); },
     .isRepeatedUnasked =
         [](const Error& error, int) {
-          return error.domain() == GoogleDrive::kErrorDomain &&
-                 (error.code() == 429 || error.code() == 500 ||
-                  containsIgnoringCase(error.description(), "rate limit exceeded"));
+          return error.domain() == GoogleDrive::kErrorDomain && (error.code() == 500 || isRateLimit(error));
         },
     .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
@@ -85,6 +99,16 @@ Item itemOf(const Json& file) {
             .createdDate = dateOf(file, "createdTime")};
   if (const auto md5 = json::text(file, "md5Checksum"); md5 && !item.isDirectory) item.checksum = "md5:" + *md5;
   return item;
+}
+
+std::string driveOf(const std::string& path) {
+  return path.substr(1, path.find('/', 1) - 1);
+}
+
+// Somebody may be using it of whom the listings don't tell yet.
+bool isNew(const Item& item) {
+  const Date made = item.createdDate.value_or(Date());
+  return std::max(made, item.fileLastModified.value_or(made)) > now() - ItemIdCache::kMostLateness;
 }
 
 // Of several with one name. An old file that was replaced under a new id must not come back.
@@ -160,7 +184,7 @@ Result<Json> GoogleDrive::sharedDrives(OpDelegate* opDelegate) const {
 Result<std::vector<Item>> GoogleDrive::children(const Folder& folder, const std::string& name,
                                                 OpDelegate* opDelegate) const {
   std::string query = "files?pageSize=1000";
-  const std::string drive = folder.path.substr(1, folder.path.find('/', 1) - 1);
+  const std::string drive = driveOf(folder.path);
   if (drive != "me")
     query += "&supportsAllDrives=true&corpora=drive&includeItemsFromAllDrives=true&driveId=" + escaped(drive);
   if (slashed(folder.path).starts_with("/me/appDataFolder/")) query += "&spaces=appDataFolder";
@@ -174,7 +198,9 @@ Result<std::vector<Item>> GoogleDrive::children(const Folder& folder, const std:
   for (std::string token;;) {
     const Json page = TRY(TRY(call("GET", query + token + fields, folder.path, opDelegate)).json());
     if (const Json* const files = json::array(page, "files"))
-      for (const Json& file : *files) items.push_back(itemOf(file));
+      for (const Json& file : *files)
+        if (Item item = itemOf(file); name.empty() || item.name == name)  // the service ignores case
+          items.push_back(std::move(item));
     const auto next = json::text(page, "nextPageToken");
     if (!next) break;
     LOG_DEBUG("{}: {} items so far", folder.path, items.size());
@@ -188,8 +214,17 @@ Result<std::vector<Item>> GoogleDrive::children(const Folder& folder, const std:
 
 Result<IdDriveService::Listing> GoogleDrive::itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const {
   if (folder.id != kDrives) {
-    const bool areOurs = !rootPath_.empty() && slashed(folder.path).starts_with(slashed(rootPath_));
-    return merged(TRY(children(folder, "", opDelegate)), folder, areOurs, opDelegate);
+    std::map<std::string, std::vector<Item>> byName;
+    for (Item& item : TRY(children(folder, "", opDelegate))) byName[item.name].push_back(std::move(item));
+    Listing listing;
+    for (const auto& [name, twins] : byName) {
+      const std::string path = stringByAppendingPathComponent(folder.path, name);
+      const bool areOurs = !rootPath_.empty() && slashed(path).starts_with(slashed(rootPath_));
+      const bool mayMerge = twins.size() > 1 && areOurs;
+      addListedItem(listing.items, mayMerge ? TRY(merge(twins, path, listing, opDelegate)) : survivor(twins),
+                    folder.path);
+    }
+    return listing;
   }
   Listing listing{.items = {{"me", {.name = "me", .itemId = "me", .isDirectory = true}}}};
   for (const Json& drive : TRY(sharedDrives(opDelegate))) {
@@ -197,6 +232,13 @@ Result<IdDriveService::Listing> GoogleDrive::itemsInFolder(const Folder& folder,
     addListedItem(listing.items, {.name = id, .itemId = id, .isDirectory = true}, folder.path);
   }
   return listing;
+}
+
+Result<bool> GoogleDrive::hasItem(const std::string& itemId, const std::string& path, OpDelegate* opDelegate) const {
+  const auto file =
+      call("GET", fmt::format("files/{}?supportsAllDrives=true&fields=trashed", itemId), path, opDelegate);
+  if (!file && file.error().isNotFound()) return false;
+  return !json::truth(TRY(TRY(file).json()), "trashed").value_or(false);
 }
 
 Result<Item> GoogleDrive::itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const {
@@ -212,55 +254,63 @@ Result<Item> GoogleDrive::itemInFolder(const Folder& folder, const std::string& 
 
 // --- Items of one name ---
 
-Result<IdDriveService::Listing> GoogleDrive::merged(const std::vector<Item>& items, const Folder& folder, bool areOurs,
-                                                    OpDelegate* opDelegate) const {
-  Listing listing;
-  std::map<std::string, std::vector<Item>> byName;
-  for (const Item& item : items) byName[item.name].push_back(item);
-  for (const auto& [name, twins] : byName) {
-    const Item& kept = survivor(twins);
-    addListedItem(listing.items, kept, folder.path);
-    if (twins.size() == 1 || !areOurs || !listing.items.contains(name)) continue;
-
-    const std::string path = stringByAppendingPathComponent(folder.path, name);
-    if (std::ranges::any_of(twins, [](const Item& twin) { return !twin.createdDate; }))
-      return failure(fmt::format("missing createdDate for duplicate items named {} in {}", name, folder.path));
-    for (const Item& twin : twins) {
-      if (&twin == &kept) continue;
-      if (twin.isDirectory && kept.isDirectory) TRY(moveItems(twin.itemId, kept.itemId, path, opDelegate));
-      LOG_INFO("deleting duplicate {} {}", twin.isDirectory ? "directory" : "file", path);
-      const auto removed = remove({twin.itemId, twin.isDirectory}, path, opDelegate);
-      if (!removed && !removed.error().isNotFound()) return fail(removed.error());
+Result<Item> GoogleDrive::merge(const std::vector<Item>& twins, const std::string& path, Listing& listing,
+                                OpDelegate* opDelegate) const {
+  if (std::ranges::any_of(twins, [](const Item& twin) { return !twin.createdDate; }))
+    return failure(fmt::format("missing createdDate for duplicate items named {} in {}", lastPathComponent(path),
+                               stringByDeletingLastPathComponent(path)));
+  listing.isFinal = false;
+  Item kept = survivor(twins);
+  for (const Item& twin : twins) {
+    if (twin.itemId == kept.itemId) continue;
+    size_t moved = 0;
+    if (twin.isDirectory && kept.isDirectory) {
+      const auto done = moveItems(twin.itemId, kept.itemId, path, opDelegate);
+      if (!done && !isForbidden(done.error())) return fail(done.error());
+      if (!done) {
+        LOG_INFO("can't merge the folders {}: {}", path, done.error());
+        if (TRY(children({kept.itemId, path}, "", opDelegate)).empty()) kept = twin;
+        continue;
+      }
+      moved = *done;
     }
-    listing.merged.push_back(name);
+    if (moved > 0 || isNew(twin)) continue;
+    LOG_INFO("removing duplicate {} {}", twin.isDirectory ? "directory" : "file", path);
+    if (const auto removed = moveItemIdToTrash(twin.itemId, path, opDelegate); !removed)
+      LOG_INFO("failed to remove duplicate {}: {}", path, removed.error());
   }
-  return listing;
+  if (kept.isDirectory) listing.merged.push_back(kept.name);
+  return kept;
 }
 
-Result<> GoogleDrive::moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
-                                OpDelegate* opDelegate) const {
-  // What still lies there goes with the folder, so look again for what somebody has stored meanwhile.
-  std::set<std::string> moved;
-  for (bool isComplete = false; !isComplete;) {
-    isComplete = true;
-    for (const Item& item : TRY(children({fromId, path}, "", opDelegate))) {
-      if (!moved.insert(item.itemId).second) continue;
-      isComplete = false;
-      TRY(call("PATCH",
-               fmt::format("files/{}?removeParents={}&addParents={}&supportsAllDrives=true&uploadType=multipart",
-                           item.itemId, escaped(fromId), escaped(toId)),
-               path, opDelegate, Json::object()));
-    }
-  }
-  LOG_INFO("moved {} item(s) from duplicate folder to original folder {}", moved.size(), path);
-  return {};
+Result<size_t> GoogleDrive::moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
+                                      OpDelegate* opDelegate) const {
+  const auto items = TRY(children({fromId, path}, "", opDelegate));
+  for (const Item& item : items)
+    TRY(call("PATCH",
+             fmt::format("files/{}?removeParents={}&addParents={}&supportsAllDrives=true&uploadType=multipart",
+                         item.itemId, escaped(fromId), escaped(toId)),
+             path, opDelegate, Json::object()));
+  if (items.empty()) return 0;
+  LOG_INFO("moved {} item(s) from duplicate folder to original folder {}", items.size(), path);
+  // There may be more that isn't listed yet. So it stays as long as a new one.
+  TRY(call("PATCH", fmt::format("files/{}?supportsAllDrives=true", fromId), path, opDelegate,
+           {{"modifiedTime", textFromDate(now(), "yyyy-MM-ddTHH:mm:ss.SSSZ")}}));
+  return items.size();
 }
 
 Item GoogleDrive::onlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const {
-  const auto found = children(folder, made.name, opDelegate);
-  if (!found || found->size() < 2) return made;
-  const auto listing = merged(*found, folder, true, opDelegate);
-  return listing ? listing->items.at(made.name) : made;  // the next listing merges them
+  auto twins = children(folder, made.name, opDelegate);
+  if (!twins) return made;  // the next listing merges them
+  std::erase_if(*twins, [&](const Item& twin) { return twin.isDirectory != made.isDirectory; });
+  if (twins->size() < 2) return made;
+  const Item kept = survivor(*twins);
+  // Nobody else has heard of the file. In a folder, somebody may have put something already.
+  for (const Item& twin : *twins)
+    if (!kept.isDirectory && twin.itemId != kept.itemId && twin.checksum == kept.checksum)
+      if (const auto removed = moveItemIdToTrash(twin.itemId, folder.path, opDelegate); !removed)
+        LOG_INFO("failed to remove duplicate of {} in {}: {}", made.name, folder.path, removed.error());
+  return kept;
 }
 
 // --- Files and folders ---
@@ -330,7 +380,7 @@ Result<CloudReply> GoogleDrive::uploadInPieces(ByteView contents, CloudRequest s
   if (!session.starts_with("https://"))
     return failure(fmt::format("invalid resumable session URI '{}' for {}", session, path));
 
-  CloudTransfer transfer(dtd);
+  CloudTransfer transfer(dtd, opDelegate);
   std::optional<CloudCall> call;
   bool isAsking = false;  // what has arrived, since a reply was lost
   for (uint64_t offset = 0;;) {
@@ -389,8 +439,10 @@ Result<Item> GoogleDrive::createFolder(const Folder& folder, const std::string& 
 }
 
 Result<> GoogleDrive::remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const {
-  TRY(call("DELETE", fmt::format("files/{}?supportsAllDrives=true", item.itemId), path, opDelegate));
-  return {};
+  const auto removed = call("DELETE", fmt::format("files/{}?supportsAllDrives=true", item.itemId), path, opDelegate);
+  if (removed) return {};
+  if (!isForbidden(removed.error())) return fail(removed.error());
+  return moveItemIdToTrash(item.itemId, path, opDelegate);  // on a shared drive, only managers may delete
 }
 
 Result<> GoogleDrive::moveItemIdToTrash(const std::string& itemId, const std::string& path,
@@ -401,8 +453,11 @@ Result<> GoogleDrive::moveItemIdToTrash(const std::string& itemId, const std::st
   return {};
 }
 
-Result<uint64_t> GoogleDrive::freeBytes() const {
-  const Json about = TRY(TRY(call("GET", "about?fields=storageQuota/*", "about", nullptr)).json());
+Result<uint64_t> GoogleDrive::freeBytes(const std::string& path) const {
+  // The quota is the user's own, not that of a shared drive.
+  if (path != "/" && driveOf(path) != "me") return std::numeric_limits<int64_t>::max();
+  FreeSpaceQuestion question;
+  const Json about = TRY(TRY(call("GET", "about?fields=storageQuota/*", "about", &question)).json());
   const Json* const quota = json::object(about, "storageQuota");
   if (!quota) return failure("missing 'storageQuota' value in Google Drive response");
   const uint64_t usage = googleNumber(*quota, "usage").value_or(0);

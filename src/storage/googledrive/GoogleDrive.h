@@ -29,6 +29,7 @@ class GoogleDrive final : public IdDriveService {
 
   const Traits& traits() const override;
   std::optional<std::string> fixedId(const std::string& path) const override;
+  Result<bool> hasItem(const std::string& itemId, const std::string& path, OpDelegate* opDelegate) const override;
   Result<Listing> itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const override;
   Result<Item> itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const override;
   Result<CloudReply> download(CloudRequest request, const std::string& itemId, const std::string& path,
@@ -38,7 +39,7 @@ class GoogleDrive final : public IdDriveService {
                           OpDelegate* opDelegate) const override;
   Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const override;
   Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const override;
-  Result<uint64_t> freeBytes() const override;
+  Result<uint64_t> freeBytes(const std::string& path) const override;
 
  private:
   Result<CloudReply> call(std::string method, const std::string& function, const std::string& path,
@@ -46,10 +47,12 @@ class GoogleDrive final : public IdDriveService {
   Result<CloudReply> uploadInPieces(ByteView contents, CloudRequest start, DataTransferDelegate* dtd,
                                     OpDelegate* opDelegate) const;
   Result<std::vector<Item>> children(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const;
-  Result<Listing> merged(const std::vector<Item>& items, const Folder& folder, bool areOurs,
-                         OpDelegate* opDelegate) const;
-  Result<> moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
+  // Which of several items of one name it is from now on. The others go when nobody can be using them any more.
+  Result<Item> merge(const std::vector<Item>& twins, const std::string& path, Listing& listing,
                      OpDelegate* opDelegate) const;
+  // How many there were.
+  Result<size_t> moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
+                           OpDelegate* opDelegate) const;
   // Of what was just made, perhaps twice.
   Item onlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const;
 

@@ -69,7 +69,9 @@ class GoogleDriveTest : public testing::Test {
 };
 
 TEST_F(GoogleDriveTest, KnowsWhatARefusalMeans) {
-  const std::string limit = R"({"error": {"code": 403, "message": "Rate Limit Exceeded"}})";
+  RefusingDelegate agreeing;
+  agreeing.refusal = {};
+  const std::string limit = R"({"error": {"message": "Quota exceeded", "errors": [{"reason": "rateLimitExceeded"}]}})";
   struct Case {
     int status;
     std::string body;
@@ -82,11 +84,13 @@ TEST_F(GoogleDriveTest, KnowsWhatARefusalMeans) {
            Case{404, R"({"error": {"code": 404, "message": "gone"}})", -2, "GET /me: gone", 1},
            {404, "<html>", 404, "GET /me: HTTP error 404", 1},
            {403, R"({"error": {"code": 403, "message": "no"}})", -12, "GET /me: no", 1},
-           {403, R"({"error": {"message": "The user's Drive storage quota has been exceeded."}})", -12,
+           {403, R"({"error": {"message": "full", "errors": [{"reason": "storageQuotaExceeded"}]}})", -12,
             "This Google Drive account is full. Please make room in it, or keep fewer backups.", 1},
            {403, "{}", -12, "GET /me: {}", 1},
            {400, R"({"error": {"code": 17, "message": "odd"}})", 17, "GET /me: odd", 1},
-           {403, limit, -12, "GET /me: Rate Limit Exceeded", 7, 1 + 2 + 4 + 8 + 16 + 16},
+           {403, R"({"error": {"message": "rate limit exceeded, or not"}})", -12,
+            "GET /me: rate limit exceeded, or not", 1},
+           {403, limit, -12, "GET /me: Quota exceeded", 7, 1 + 2 + 4 + 8 + 16 + 16},
            {429, "", 429, "GET /me: HTTP error 429", 7, 47},
            {500, "", 500, "GET /me: HTTP error 500", 7, 47},
            {503, "", 503, "GET /me: HTTP error 503", 1},  // with nobody to ask
@@ -100,7 +104,7 @@ TEST_F(GoogleDriveTest, KnowsWhatARefusalMeans) {
     const size_t before = place_.cloud.requests().size();
     const int tokens = place_.google.granted;
     const auto start = place_.clock.now();
-    const auto listed = place_.drive()->itemsInFolder({"root", "/me"}, nullptr);
+    const auto listed = place_.drive()->itemsInFolder({"root", "/me"}, requests > 1 ? &agreeing : nullptr);
     ASSERT_FALSE(listed);
     EXPECT_EQ(listed.error().code(), code);
     EXPECT_EQ(listed.error().description(), text);
@@ -133,13 +137,16 @@ TEST_F(GoogleDriveTest, KnowsItsDrives) {
   EXPECT_FALSE(fs_->createFile(bytesOf("x"), "/x", {}, {}, nullptr, nullptr));
   EXPECT_FALSE(fs_->removeDirectoryAtPath("/me", nullptr));
   EXPECT_EQ(fs_->freeBytesAtPath("/"), 1'999'000'000);
+  EXPECT_EQ(fs_->freeBytesAtPath(place_.path()), 1'999'000'000);
+  EXPECT_EQ(fs_->freeBytesAtPath("/" + names("/").front() + "/x"), INT64_MAX) << "of a shared drive";
 }
 
 TEST_F(GoogleDriveTest, MergesItemsOfOneName) {
   const std::string root = folder().id;
   auto& older = store_.add(root, "folder");
-  older.created = now() - std::chrono::hours(1);
+  older.created = now() - std::chrono::hours(2);
   auto& younger = store_.add(root, "folder");
+  younger.created = now() - std::chrono::hours(1);
   addFile(older.id, "a", 3, "a");
   addFile(younger.id, "b", 3, "b");
   addFile(root, "equal", 3, "x").facts["is"] = "kept";
@@ -156,6 +163,16 @@ TEST_F(GoogleDriveTest, MergesItemsOfOneName) {
   EXPECT_EQ(store_.atPath("/me/Kiv Backup Data/equal")->facts["is"], "kept");
   EXPECT_THAT(store_.leftovers(), IsEmpty());
 
+  // Somebody may have put something into the folder that the service doesn't list yet.
+  EXPECT_FALSE(younger.isTrashed);
+  addFile(younger.id, "late", 0, "c");
+  ASSERT_TRUE(fs_->clearItemIdCache());
+  EXPECT_EQ(read("folder/late"), "c");
+  younger.facts["modifiedTime"] = "2020-01-01T00:00:00.000Z";
+  ASSERT_TRUE(fs_->clearItemIdCache());
+  EXPECT_THAT(names(at("folder")), ElementsAre("a", "b", "late"));
+  EXPECT_TRUE(younger.isTrashed);
+
   const auto& elsewhere = *store_.addFolders("/me/elsewhere");
   addFile(elsewhere.id, "x", 1, "1");
   auto& other = addFile(elsewhere.id, "x", 2, "2");
@@ -163,6 +180,37 @@ TEST_F(GoogleDriveTest, MergesItemsOfOneName) {
   EXPECT_THAT(names("/me/elsewhere"), ElementsAre("x"));
   EXPECT_EQ(store_.children(elsewhere.id).size(), 2) << "not ours";
   store_.remove(other.id);
+}
+
+TEST_F(GoogleDriveTest, ListsWhatItCannotMerge) {
+  const std::string root = folder().id;
+  store_.add(root, "folder").created = now() - std::chrono::hours(2);
+  auto& used = store_.add(root, "folder");
+  addFile(used.id, "a", 3, "a");
+  place_.cloud.fail({.on = "removeParents", .every = 1, .status = 403});
+  EXPECT_THAT(names(at("folder")), ElementsAre("a"));
+}
+
+TEST_F(GoogleDriveTest, KnowsWhatLateListingsLack) {
+  place_.service.lateness = std::chrono::hours(1);
+  ASSERT_TRUE(create("1", "set/a"));
+  ASSERT_TRUE(create("1", "set/b"));
+  ASSERT_TRUE(fs_->clearItemIdCache());
+  EXPECT_THAT(names(at("set")), ElementsAre("a", "b"));
+  EXPECT_TRUE(fs_->itemAtPath(at("set/a"), nullptr));
+  store_.atPath("/me/Kiv Backup Data/set/a")->isTrashed = true;
+  ASSERT_TRUE(fs_->clearItemIdCache());
+  EXPECT_FALSE(fs_->itemAtPath(at("set/a"), nullptr));
+  EXPECT_THAT(names(at("set")), ElementsAre("b"));
+
+  // Another computer sees nothing of it, and makes all folders once more.
+  const auto other = place_.open();
+  ASSERT_TRUE(other->createFile(bytesOf("2"), at("set/c"), {}, {}, nullptr, nullptr));
+  place_.service.lateness = {};
+  for (auto* fs : {fs_.get(), other.get()}) {
+    ASSERT_TRUE(fs->clearItemIdCache());
+    EXPECT_EQ(fs->itemsByNameInDirectory(at("set"), false, nullptr)->size(), 2);
+  }
 }
 
 TEST_F(GoogleDriveTest, MakesNoTwinsWhenAReplyIsLost) {

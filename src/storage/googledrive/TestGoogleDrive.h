@@ -17,7 +17,8 @@ class TestGoogleDrive final : public TestCloudService {
   }
   std::string addSharedDrive(const std::string& name) { return idOf(store.add(TestCloudStore::kRootId, name)); }
 
-  size_t mostOfPiece = SIZE_MAX;  // how much is taken of each piece
+  size_t mostOfPiece = SIZE_MAX;     // how much is taken of each piece
+  bool managesSharedDrives = false;  // only who does may delete there
 
   bool hasHost(std::string_view host) const override { return host == "www.googleapis.com"; }
   std::string uploads() const override { return "/upload/drive/v3/files"; }
@@ -42,7 +43,7 @@ class TestGoogleDrive final : public TestCloudService {
     const auto metadata = json::parse(std::string_view(request.body)).value_or(Json());
     auto* const parent = find(parentOf(metadata));
     if (!parent) return notFound(parentOf(metadata));
-    return describe(store.add(parent->id, json::text(metadata, "name").value()), query["fields"]);
+    return describe(place(store.add(parent->id, json::text(metadata, "name").value())), query["fields"]);
   }
 
  private:
@@ -67,7 +68,25 @@ class TestGoogleDrive final : public TestCloudService {
     return object.isTrashed || (object.id != TestCloudStore::kRootId && isTrashed(*store.object(object.parentId)));
   }
 
+  const TestCloudObject* driveOf(const TestCloudObject* object) {
+    while (object->parentId != TestCloudStore::kRootId) object = store.object(object->parentId);
+    return object;
+  }
+  static bool isSharedDrive(const TestCloudObject& drive) {
+    return drive.name != "me" && drive.name != "appDataFolder";
+  }
+
   // --- Listing ---
+
+  // Not yet listed where it is now.
+  bool isLate(const TestCloudObject& object) {
+    const auto placed = placed_.find(object.id);
+    return placed != placed_.end() && std::chrono::steady_clock::now() < placed->second + lateness;
+  }
+  TestCloudObject& place(TestCloudObject& object) {
+    placed_[object.id] = std::chrono::steady_clock::now();
+    return object;
+  }
 
   TestHTTPResponse listDrives(const std::string& token) {
     Json drives = Json::array();
@@ -98,13 +117,14 @@ class TestGoogleDrive final : public TestCloudService {
     for (const auto& id : values(fmt::format("{} in parents", kText))) {
       const auto* const folder = find(id);
       if (!folder) return notFound(id);
-      const auto* drive = folder;
-      while (drive->parentId != TestCloudStore::kRootId) drive = store.object(drive->parentId);
-      const bool isShared = drive->name != "me" && drive->name != "appDataFolder";
+      const auto* const drive = driveOf(folder);
+      const bool isShared = isSharedDrive(*drive);
       if ((drive->name == "appDataFolder") != (query["spaces"] == "appDataFolder")) continue;
       if (isShared != (query["corpora"] == "drive" && query["driveId"] == idOf(*drive))) continue;
       for (auto* child : store.children(folder->id))
-        if (!isTrashed(*child) && (names.empty() || std::ranges::find(names, child->name) != names.end()) &&
+        if (!isTrashed(*child) && !isLate(*child) &&
+            (names.empty() ||
+             std::ranges::any_of(names, [&](const auto& name) { return equalIgnoringCase(name, child->name); })) &&
             !(child->isFolder() ? noFolders : onlyFolders))
           found.push_back(child);
     }
@@ -120,6 +140,9 @@ class TestGoogleDrive final : public TestCloudService {
   TestHTTPResponse replyAbout(TestCloudObject& file, const TestHTTPRequest& request,
                               std::map<std::string, std::string>& query) {
     if (request.method == "DELETE") {
+      if (isSharedDrive(*driveOf(&file)) && !managesSharedDrives)
+        return failure(403, "insufficientFilePermissions",
+                       "The user does not have sufficient permissions for this file.");
       store.remove(file.id);
       return {.status = 204};
     }
@@ -128,7 +151,9 @@ class TestGoogleDrive final : public TestCloudService {
       file.isTrashed = json::truth(changes, "trashed").value_or(file.isTrashed);
       const auto* const parent = query.contains("addParents") ? find(query["addParents"]) : store.object(file.parentId);
       if (!parent) return notFound(query["addParents"]);
+      if (parent->id != file.parentId) place(file);
       store.move(file, parent->id, json::text(changes, "name").value_or(file.name));
+      if (const auto modified = json::text(changes, "modifiedTime")) file.facts["modifiedTime"] = *modified;
     }
     if (query["alt"] != "media") return describe(file, query["fields"]);
     if (file.isFolder()) return failure(403, "fileNotDownloadable", "Only files with binary content can be downloaded");
@@ -148,7 +173,7 @@ class TestGoogleDrive final : public TestCloudService {
              {"parents", Json::array({"id" + object.parentId})},
              {"trashed", isTrashed(object)},
              {"createdTime", dateText(object.created)},
-             {"modifiedTime", dateText(object.created)}};
+             {"modifiedTime", json::text(object.facts, "modifiedTime").value_or(dateText(object.created))}};
     if (!object.isFolder()) {
       const auto& version = object.newest();
       all["modifiedTime"] = json::text(version.facts, "modifiedTime").value_or(dateText(version.modified));
@@ -206,7 +231,7 @@ class TestGoogleDrive final : public TestCloudService {
     if (!file) {
       auto* const parent = find(parentOf(session.metadata));
       if (!parent) return notFound(parentOf(session.metadata));
-      file = &store.add(parent->id, json::text(session.metadata, "name").value());
+      file = &place(store.add(parent->id, json::text(session.metadata, "name").value()));
     }
     session.fileId = file->id;
     store.write(*file, session.bytes).facts = session.metadata;
@@ -224,6 +249,7 @@ class TestGoogleDrive final : public TestCloudService {
   }
 
   std::map<std::string, Session> sessions_;
+  std::map<std::string, std::chrono::steady_clock::time_point> placed_;  // when each got where it is
 };
 
 }  // namespace kiv

@@ -41,6 +41,8 @@ class KivPremiumTest : public testing::Test {
 };
 
 TEST_F(KivPremiumTest, KnowsWhatARefusalMeans) {
+  RefusingDelegate agreeing;
+  agreeing.refusal = {};
   const std::string sorry = R"({"error": "Pay first."})",
                     unpaid = sorry.substr(0, 22) + R"(, "errorCode": "invalidPaymentMethod"})";
   struct Case {
@@ -67,7 +69,7 @@ TEST_F(KivPremiumTest, KnowsWhatARefusalMeans) {
     if (!retryAfter.empty()) headers["Retry-After"] = retryAfter;
     place_.cloud.fail({.on = "kiv", .every = 1, .status = status, .headers = headers, .body = body});
     const auto begin = place_.clock.now();
-    const auto item = fs_->itemAtPath("/bucket/a", nullptr);
+    const auto item = fs_->itemAtPath("/bucket/a", &agreeing);
     EXPECT_EQ(item.error().code(), code);
     EXPECT_THAT(item.error().description(), HasSubstr(text));
     EXPECT_EQ(item.error().description() == "Pay first.", body == unpaid);

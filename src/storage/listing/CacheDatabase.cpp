@@ -1,12 +1,11 @@
 #include "storage/listing/CacheDatabase.h"
 
-#include <sqlite3.h>
-#include <unistd.h>
+#include <fmt/format.h>
 
 #include <filesystem>
 
 #include "core/base/KivAgentConstants.h"
-#include "core/base/ZoLog.h"
+#include "core/base/Text.h"
 #include "core/io/Files.h"
 
 namespace kiv {
@@ -26,12 +25,6 @@ Result<> bringUpToDate(Connection& db, const CacheSchema& schema) {
   return {};
 }
 
-Result<std::unique_ptr<Database>> openDatabase(const std::string& path, const CacheSchema& schema) {
-  auto database = TRY(Database::open(path));
-  TRY(database->inTransaction([&](Connection& db) { return bringUpToDate(db, schema); }));
-  return database;
-}
-
 std::string directoryOf(int64_t storageLocationDbId) {
   return fmt::format("{}/cache.noindex/storageLocations/{}", KivAgentConstants::shared().applicationSupportDir,
                      storageLocationDbId);
@@ -42,13 +35,19 @@ std::string directoryOf(int64_t storageLocationDbId) {
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema) {
   const std::string path = fmt::format("{}/{}", directoryOf(storageLocationDbId), schema.fileName);
   TRY(ensureParentPathExists(path));
-  auto database = openDatabase(path, schema);
-  if (database || !(database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT) ||
-                    database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_NOTADB)))
+  return openOrBeginAnew(path, [&]() -> Result<std::unique_ptr<Database>> {
+    auto database = TRY(Database::open(path));
+    TRY(database->inTransaction([&](Connection& db) { return bringUpToDate(db, schema); }));
     return database;
-  LOG_ERROR("{} is damaged; beginning a new one: {}", path, database.error());
-  for (const char* suffix : {"", "-shm", "-wal"}) ::unlink((path + suffix).c_str());
-  return openDatabase(path, schema);
+  });
+}
+
+Result<> deletePathsAtAndBelow(Connection& db, std::string_view table, const std::string& path) {
+  const std::string first = slashed(path);
+  std::string end = first;  // "0" follows "/"
+  end.back() = '0';
+  TRY(db.execute(fmt::format("DELETE FROM {} WHERE path = ? OR (path >= ? AND path < ?)", table), path, first, end));
+  return {};
 }
 
 Result<> removeCacheDatabases(int64_t storageLocationDbId) {

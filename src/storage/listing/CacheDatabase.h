@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/sqlite/Database.h"
@@ -19,6 +20,9 @@ struct CacheSchema {
 
 // Opens it, or begins a new one when it is damaged or of an earlier version.
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema);
+
+// Rows of a table with a column "path", by the path of a directory.
+Result<> deletePathsAtAndBelow(Connection& db, std::string_view table, const std::string& path);
 
 // Whoever has them open goes on with what they held, and a new one begins empty.
 Result<> removeCacheDatabases(int64_t storageLocationDbId);

@@ -46,8 +46,9 @@ Result<int64_t> insertDirectory(Connection& db, const std::string& path) {
 }  // namespace
 
 Result<std::unique_ptr<ItemDB>> ItemDB::open(int64_t storageLocationDbId) {
-  auto database = TRY(openCacheDatabase(storageLocationDbId, kSchema));
-  return std::unique_ptr<ItemDB>(new ItemDB(std::move(database)));
+  std::unique_ptr<ItemDB> cache(new ItemDB(TRY(openCacheDatabase(storageLocationDbId, kSchema))));
+  TRY(cache->removeAllRows());
+  return cache;
 }
 
 Result<ItemsByName> ItemDB::itemsByNameInDirectory(const std::string& path) {
@@ -74,8 +75,16 @@ Result<ItemsByName> ItemDB::itemsByNameInDirectory(const std::string& path) {
   });
 }
 
+Result<> ItemDB::willListDirectory(const std::string& path) {
+  return database_->inDatabase([&](Connection&) -> Result<> {
+    listed_.insert(path);
+    return {};
+  });
+}
+
 Result<> ItemDB::setItemsByName(const ItemsByName& items, const std::string& directoryPath) {
   return database_->inTransaction([&](Connection& db) -> Result<> {
+    if (!listed_.erase(directoryPath)) return fail(errorDomain, -2, directoryPath + " has changed since it was listed");
     auto directoryId = idForDirectory(db, directoryPath);
     if (!directoryId && directoryId.error().isNotFound()) directoryId = insertDirectory(db, directoryPath);
     const int64_t id = TRY(directoryId);
@@ -87,21 +96,46 @@ Result<> ItemDB::setItemsByName(const ItemsByName& items, const std::string& dir
 
 Result<> ItemDB::setItem(const Item& item, const std::string& path) {
   return database_->inTransaction([&](Connection& db) -> Result<> {
-    const int64_t directoryId = TRY(idForDirectory(db, stringByDeletingLastPathComponent(path)));
-    return saveItem(db, item, directoryId);
+    const std::string directory = stringByDeletingLastPathComponent(path);
+    listed_.erase(directory);
+    return saveItem(db, item, TRY(idForDirectory(db, directory)));
   });
 }
 
 Result<> ItemDB::removeItemIfDirectoryIsLoaded(const std::string& path) {
   return database_->inTransaction([&](Connection& db) -> Result<> {
+    const std::string directory = stringByDeletingLastPathComponent(path);
+    listed_.erase(directory);
     TRY(db.execute("DELETE FROM items WHERE directory_id = (SELECT id FROM directories WHERE path = ?) AND name = ?",
-                   stringByDeletingLastPathComponent(path), lastPathComponent(path)));
+                   directory, lastPathComponent(path)));
+    return {};
+  });
+}
+
+Result<> ItemDB::removeListingsAbove(const std::string& path) {
+  return database_->inTransaction([&](Connection& db) -> Result<> {
+    for (std::string directory = path; directory.size() > 1;) {
+      directory = stringByDeletingLastPathComponent(directory);
+      listed_.erase(directory);
+      TRY(db.execute("DELETE FROM items WHERE directory_id = (SELECT id FROM directories WHERE path = ?)", directory));
+      TRY(db.execute("DELETE FROM directories WHERE path = ?", directory));
+    }
+    return {};
+  });
+}
+
+Result<> ItemDB::removeListings(const std::string& path) {
+  return database_->inTransaction([&](Connection& db) -> Result<> {
+    listed_.clear();
+    TRY(deletePathsAtAndBelow(db, "directories", path));
+    TRY(db.execute("DELETE FROM items WHERE directory_id NOT IN (SELECT id FROM directories)"));
     return {};
   });
 }
 
 Result<> ItemDB::removeAllRows() {
-  return database_->inTransaction([](Connection& db) -> Result<> {
+  return database_->inTransaction([&](Connection& db) -> Result<> {
+    listed_.clear();
     TRY(db.execute("DELETE FROM items"));
     TRY(db.execute("DELETE FROM directories"));
     return {};

@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "core/http/DataTransferDelegate.h"
@@ -12,7 +13,7 @@
 namespace kiv {
 
 // Remembers whole listings of a storage location's directories, for providers that take long or money to list them. All
-// of it can be had again from the provider.
+// of it can be had again from the provider. It begins empty: a process that was killed may have left a change untold.
 //
 // Paths begin with "/", the location itself. Each operation is one transaction, on any thread.
 class ItemDB final {
@@ -23,21 +24,27 @@ class ItemDB final {
   static Result<std::unique_ptr<ItemDB>> open(int64_t storageLocationDbId);
 
   Result<ItemsByName> itemsByNameInDirectory(const std::string& path);  // kNotLoaded when it was never stored
-  // Replaces a listing. That of the directory above must be there, or this is -2.
+  // Called before the provider is asked.
+  Result<> willListDirectory(const std::string& path);
+  // Replaces a listing. That of the directory above must be there, and no change been told since the provider was
+  // asked, or this is -2.
   Result<> setItemsByName(const ItemsByName& items, const std::string& directoryPath);
   // Adds an entry to the listing of its directory, or replaces it. Without that listing it is -2.
   Result<> setItem(const Item& item, const std::string& path);
   Result<> removeItemIfDirectoryIsLoaded(const std::string& path);
+  Result<> removeListings(const std::string& path);  // of the directory and of all below it
+  // All that could show the item, for when nobody knows what has become of it.
+  Result<> removeListingsAbove(const std::string& path);
   Result<> removeAllRows();
 
-  // For whoever asks the provider for a directory's listing until it is stored, and for whoever tells of a change in
-  // it: a listing from before the change must not be stored after it.
+  // For whoever asks the provider for a directory's listing until it is stored, so that nobody else asks, too.
   Result<std::unique_lock<std::timed_mutex>> lockDirectory(const std::string& path, OpDelegate* opDelegate);
 
  private:
   explicit ItemDB(std::unique_ptr<Database> database) : database_(std::move(database)) {}
 
   const std::unique_ptr<Database> database_;
+  std::set<std::string> listed_;  // by the provider at this moment, and without a change since. In transactions only
   std::array<std::timed_mutex, 251> directoryLocks_;  // by the path's hash: some directories share one
 };
 

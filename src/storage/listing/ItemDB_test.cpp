@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <functional>
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
@@ -20,7 +21,11 @@ TEST(ItemDBTest, KeepsWholeListings) {
     return names;
   };
   EXPECT_EQ(cache->itemsByNameInDirectory("/").error().code(), -31);
-  EXPECT_EQ(cache->setItemsByName({}, "/a").error().description(), "/ not found in ItemDB");
+  const auto set = [&](const std::string& path, const ItemsByName& items) {
+    EXPECT_TRUE(cache->willListDirectory(path));
+    return cache->setItemsByName(items, path);
+  };
+  EXPECT_EQ(set("/a", {}).error().description(), "/ not found in ItemDB");
   EXPECT_EQ(cache->setItem({.name = "f"}, "/f").error().code(), -2);
   EXPECT_TRUE(cache->removeItemIfDirectoryIsLoaded("/f"));
 
@@ -31,9 +36,8 @@ TEST(ItemDBTest, KeepsWholeListings) {
                   .createdDate = Date(std::chrono::seconds(2)),
                   .storageClass = "COLD",
                   .checksum = "sha1:x"};
-  ASSERT_TRUE(cache->setItemsByName({{"f", item}, {"g", {.name = "g"}}}, "/"));
-  ASSERT_TRUE(cache->setItemsByName({}, "/a"));
-  cache = ItemDB::open(8).value();
+  ASSERT_TRUE(set("/", {{"f", item}, {"g", {.name = "g"}}}));
+  ASSERT_TRUE(set("/a", {}));
   EXPECT_EQ(names("/"), "a f g ");
   EXPECT_EQ(names("/a"), "");
   const auto items = cache->itemsByNameInDirectory("/").value();
@@ -48,10 +52,36 @@ TEST(ItemDBTest, KeepsWholeListings) {
   EXPECT_EQ(cache->itemsByNameInDirectory("/")->at("f").checksum, std::nullopt);
   ASSERT_TRUE(cache->removeItemIfDirectoryIsLoaded("/f"));
   EXPECT_EQ(names("/"), "a g ");
-  ASSERT_TRUE(cache->setItemsByName({{"h", {.name = "h"}}}, "/"));
+  ASSERT_TRUE(set("/", {{"h", {.name = "h"}}}));
   EXPECT_EQ(names("/"), "h ");
-  ASSERT_TRUE(cache->removeAllRows());
-  EXPECT_EQ(cache->itemsByNameInDirectory("/a").error().code(), -31);
+
+  for (const char* path : {"/a", "/a/b", "/a0", "/"}) ASSERT_TRUE(set(path, {}));
+  ASSERT_TRUE(cache->removeListings("/a"));
+  for (const char* path : {"/a", "/a/b"}) EXPECT_EQ(cache->itemsByNameInDirectory(path).error().code(), -31) << path;
+  EXPECT_EQ(names("/a0"), "");
+
+  const auto isLoaded = [&](const std::string& path) { return cache->itemsByNameInDirectory(path).has_value(); };
+  ASSERT_TRUE(cache->removeListingsAbove("/b/f"));
+  EXPECT_TRUE(!isLoaded("/") && isLoaded("/a0"));
+  ASSERT_TRUE(set("/", {}));
+  cache = ItemDB::open(8).value();
+  EXPECT_TRUE(!isLoaded("/") && !isLoaded("/a0")) << "nobody knows what happened since";
+}
+
+TEST(ItemDBTest, StoresNoListingFromBeforeAChange) {
+  auto cache = ItemDB::open(8).value();
+  const std::function<Result<>()> changes[] = {
+      [&] { return cache->removeItemIfDirectoryIsLoaded("/f"); }, [&] { return cache->removeListingsAbove("/f"); },
+      [&] { return cache->removeListings("/"); }, [&] { return cache->removeAllRows(); },
+      [&] {
+        EXPECT_TRUE(cache->setItem({.name = "f"}, "/f").error().isNotFound());
+        return Result<>();
+      }};
+  for (const auto& change : changes) {
+    ASSERT_TRUE(cache->willListDirectory("/"));
+    ASSERT_TRUE(change());
+    EXPECT_TRUE(cache->setItemsByName({}, "/").error().isNotFound());
+  }
 }
 
 }  // namespace

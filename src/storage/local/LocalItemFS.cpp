@@ -60,7 +60,8 @@ LocalItemFS::LocalItemFS(std::string mountPoint, std::string_view folder, std::s
     : mountPoint_(std::move(mountPoint)),
       folder_(stringByAppendingPathComponent("", folder)),
       tempDir_(stringByAppendingPathComponent(folder_, tempRelativePath)),
-      device_(deviceOf(mountPoint_)) {}
+      device_(deviceOf(mountPoint_)),
+      hadFolder_(deviceOf(folder_) != 0) {}
 
 Result<> LocalItemFS::checkMounted() const {
   if (mountPoint_.empty()) return {};
@@ -68,6 +69,8 @@ Result<> LocalItemFS::checkMounted() const {
   if (device == 0) return fail(kErrorDomain, kNotMounted, fmt::format("mount point {} does not exist", mountPoint_));
   if (device != device_)
     return fail(kErrorDomain, kNotMounted, fmt::format("the volume at {} was unmounted", mountPoint_));
+  if (hadFolder_ && deviceOf(folder_) == 0)
+    return fail(kErrorDomain, kNotMounted, fmt::format("the folder {} was moved or removed", folder_));
   return {};
 }
 

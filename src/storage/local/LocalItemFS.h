@@ -19,7 +19,7 @@ Item itemWithStatus(std::string name, const FileStatus& status);
 //
 // A new object is written in the temporary directory, made durable and moved into place. What a disk leaves behind when
 // it is unmounted is an empty directory in its stead: nothing may be written there, and that an object is missing there
-// says nothing. Both are -35.
+// says nothing. Both are -35, also when somebody has moved the folder away.
 //
 // Others may be able to write in the folder, too. So no link in it is followed, nothing but regular files is read, and
 // what root makes directly in it is for root only.
@@ -74,6 +74,7 @@ class LocalItemFS final : public ItemFS {
 
   const std::string mountPoint_, folder_, tempDir_;
   const dev_t device_ = 0;  // of the mount point, when this was made
+  const bool hadFolder_ = false;
 
   std::mutex mutex_;                             // guards directories_, and is held while directories are made
   std::unordered_set<std::string> directories_;  // seen or made, so that not every write looks again

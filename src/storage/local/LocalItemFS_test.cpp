@@ -67,6 +67,16 @@ TEST_F(LocalItemFSTest, RefusesObjectsOfZerosAndLeavesNoTemporaryFiles) {
   EXPECT_TRUE(reader.itemAtPath(at("c"), nullptr));
 }
 
+TEST_F(LocalItemFSTest, FolderThatWasMovedAwayIsNotMadeAnew) {
+  const std::string folder = at("backups"), object = folder + "/set/a";
+  std::filesystem::create_directory(folder);
+  LocalItemFS fs(directory_, folder, "/temp");
+  std::filesystem::rename(folder, at("moved"));
+  EXPECT_EQ(create(fs, bytesOf("x"), object).error().code(), LocalItemFS::kNotMounted);
+  EXPECT_EQ(fs.itemsByNameInDirectory(folder + "/set", false, nullptr).error().code(), LocalItemFS::kNotMounted);
+  EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
 TEST_F(LocalItemFSTest, ReadsAUsersFiles) {
   ASSERT_TRUE(writeAtomically(at("file"), bytesOf("contents"), 0640));
   ASSERT_EQ(::symlink("file", at("link").c_str()), 0);

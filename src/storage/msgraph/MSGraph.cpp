@@ -9,7 +9,9 @@
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/QuickXorHash.h"
+#include "core/http/AwaitedOpDelegate.h"
 #include "storage/cloud/CloudRead.h"
+#include "storage/cloud/FreeSpaceQuestion.h"
 
 namespace kiv {
 namespace {
@@ -129,7 +131,7 @@ Result<uint64_t> MSGraph::readContentsOfRange(std::optional<ByteRange> range, co
 
 Result<Item> MSGraph::createFile(ByteView contents, const std::string& path, const std::optional<std::string>&,
                                  std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
-  CloudTransfer transfer(dtd);
+  CloudTransfer transfer(dtd, opDelegate);
   return transfer.finish(store(contents, path, transfer, opDelegate));
 }
 
@@ -143,10 +145,10 @@ Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTra
     if (stored) return stored;
     const Error& error = stored.error();
     if (error.isTransientError()) {
-      if (!opDelegate) return stored;
+      if (isAwaited(opDelegate)) return stored;
       TRY(shouldContinue(opDelegate));
     } else {
-      if (!mayStartOver(error) || (error.isNotFound() && !opDelegate)) return stored;
+      if (!mayStartOver(error) || (error.isNotFound() && isAwaited(opDelegate))) return stored;
       if (++refusals == kMostRefusals) {
         LOG_ERROR("tried {} times to overwrite {}", refusals, path);
         return stored;
@@ -264,7 +266,10 @@ Result<> MSGraph::removeDirectoryAtPath(const std::string& path, OpDelegate* opD
 }
 
 Result<uint64_t> MSGraph::freeBytesAtPath(const std::string& path) {
-  const Json drive = TRY(get("/me/drive", nullptr));
+  // The quota is the user's own, not that of a SharePoint site.
+  if (prefix_.empty()) return ItemFS::freeBytesAtPath(path);
+  FreeSpaceQuestion question;
+  const Json drive = TRY(get("/me/drive", &question));
   const Json* const quota = json::object(drive, "quota");
   const auto remaining = quota ? json::integer(*quota, "remaining") : std::nullopt;
   if (!remaining || (*remaining == 0 && json::text(drive, "driveType") == "business")) {

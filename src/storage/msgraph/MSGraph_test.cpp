@@ -94,7 +94,7 @@ TEST_F(MSGraphTest, WaitsAsLongAsTheServiceAsks) {
     for (int number = 1; number <= failures; ++number)
       place_.cloud.fail({.on = "/me/", .first = number, .status = 429, .headers = headers});
     const double begin = place_.clock.now().count();
-    EXPECT_TRUE(graph_.about(nullptr));
+    EXPECT_TRUE(graph_.about(&agreeing_));
     EXPECT_GE(place_.clock.now().count() - begin, least - 0.001);
     EXPECT_LE(place_.clock.now().count() - begin, most + 0.001);
   }
@@ -102,7 +102,7 @@ TEST_F(MSGraphTest, WaitsAsLongAsTheServiceAsks) {
 
 TEST_F(MSGraphTest, GivesUpAfter21Attempts) {
   place_.cloud.fail({.on = "/me/", .every = 1, .status = 500});
-  EXPECT_EQ(graph_.about(nullptr).error().code(), 500);
+  EXPECT_EQ(graph_.about(&agreeing_).error().code(), 500);
   std::set<std::string> ids;
   for (const auto& request : place_.cloud.requests())
     if (request.path == "/v1.0/me/") ids.insert(headerOf(request, "client-request-id"));
@@ -242,7 +242,8 @@ TEST_F(MSGraphTest, KnowsItsAccount) {
                                                {"business", Json{{"remaining", 0}}, kNoLimit}}) {
     place_.service.driveType = driveType;
     place_.service.quota = quota;
-    EXPECT_EQ(graph(true).freeBytesAtPath("/"), free) << driveType << quota;
+    EXPECT_EQ(graph_.freeBytesAtPath("/"), free) << driveType << quota;
+    EXPECT_EQ(graph(true).freeBytesAtPath("/"), kNoLimit) << "of a site";
   }
   newRequests();
   EXPECT_EQ(json::text(graph(true).drive(nullptr).value(), "id"), "drive");

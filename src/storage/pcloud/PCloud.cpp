@@ -1,10 +1,14 @@
 #include "storage/pcloud/PCloud.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "core/base/DateFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
+#include "storage/cloud/FreeSpaceQuestion.h"
 
 namespace kiv {
 namespace {
@@ -26,7 +30,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   if (!parsed) return parsed.error();
   const int64_t result = json::integer(*parsed, "result").value_or(0);
   if (result == 0) return {};
-  if (result == 2095)
+  if (result == 2094 || result == 2095)
     return Error(PCloud::kRequestErrorDomain, -26,
                  "Access to this pCloud account was revoked. Please renew the access token of the storage location.");
   if (result == 2008)
@@ -73,6 +77,10 @@ Item itemOf(const Json& entry) {
   return item;
 }
 
+bool isTemporary(const Item& item) {
+  return !item.isDirectory && item.name.starts_with(kTemporary);
+}
+
 const Json* firstOf(const Json& reply, std::string_view key) {
   const Json* const list = json::array(reply, key);
   return list && !list->empty() ? &list->front() : nullptr;
@@ -112,21 +120,26 @@ Result<std::optional<std::string>> PCloud::accountEmailAddress(OpDelegate* opDel
   return json::text(TRY(call("POST", "userinfo", opDelegate)), "email");
 }
 
-Result<uint64_t> PCloud::freeBytes() const {
-  const Json info = TRY(call("POST", "userinfo", nullptr));
+Result<uint64_t> PCloud::freeBytes(const std::string&) const {
+  FreeSpaceQuestion question;
+  const Json info = TRY(call("POST", "userinfo", &question));
   const uint64_t quota = json::unsignedInteger(info, "quota").value_or(0);
   return quota - std::min(quota, json::unsignedInteger(info, "usedquota").value_or(0));
 }
 
-Result<IdDriveService::Listing> PCloud::itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const {
-  const Json reply = TRY(call("GET", "listfolder?folderid=" + folder.id, opDelegate));
+Result<std::vector<Item>> PCloud::contentsOfFolder(const std::string& id, OpDelegate* opDelegate) const {
+  const Json reply = TRY(call("GET", "listfolder?folderid=" + id, opDelegate));
   const Json* const metadata = json::object(reply, "metadata");
   const Json* const contents = metadata ? json::array(*metadata, "contents") : nullptr;
+  std::vector<Item> items;
+  if (contents) std::ranges::transform(*contents, std::back_inserter(items), itemOf);
+  return items;
+}
+
+Result<IdDriveService::Listing> PCloud::itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const {
   Listing listing;
-  if (contents)
-    for (const Json& entry : *contents)
-      if (Item item = itemOf(entry); !item.name.starts_with(kTemporary))
-        addListedItem(listing.items, std::move(item), folder.path);
+  for (Item& item : TRY(contentsOfFolder(folder.id, opDelegate)))
+    if (!isTemporary(item)) addListedItem(listing.items, std::move(item), folder.path);
   return listing;
 }
 
@@ -230,8 +243,18 @@ Result<Item> PCloud::createFolder(const Folder& folder, const std::string& name,
 }
 
 Result<> PCloud::remove(const ItemIdCache::ItemId& item, const std::string&, OpDelegate* opDelegate) const {
-  TRY(call("GET", (item.isDirectory ? "deletefolder?folderid=" : "deletefile?fileid=") + item.itemId, opDelegate));
-  return {};
+  const auto removeNow = [&](const auto& item) -> Result<> {
+    TRY(call("GET", (item.isDirectory ? "deletefolder?folderid=" : "deletefile?fileid=") + item.itemId, opDelegate));
+    return {};
+  };
+  const auto removed = removeNow(item);
+  constexpr int64_t kNotEmpty = 2006;
+  if (removed || !removed.error().isErrorWithDomain(kRequestErrorDomain, kNotEmpty)) return removed;
+  // An interrupted upload has left what no listing shows.
+  const auto contents = TRY(contentsOfFolder(item.itemId, opDelegate));
+  if (!std::ranges::all_of(contents, isTemporary)) return removed;
+  for (const Item& file : contents) TRY(removeNow(file));
+  return removeNow(item);
 }
 
 }  // namespace kiv

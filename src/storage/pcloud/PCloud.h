@@ -27,9 +27,11 @@ class PCloud final : public IdDriveService {
                           OpDelegate* opDelegate) const override;
   Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const override;
   Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const override;
-  Result<uint64_t> freeBytes() const override;
+  Result<uint64_t> freeBytes(const std::string& path) const override;
 
  private:
+  // With what an interrupted upload has left.
+  Result<std::vector<Item>> contentsOfFolder(const std::string& id, OpDelegate* opDelegate) const;
   Result<Json> call(const std::string& method, const std::string& function, OpDelegate* opDelegate, ByteView body = {},
                     DataTransferDelegate* dtd = nullptr) const;
   // And compares what has arrived.

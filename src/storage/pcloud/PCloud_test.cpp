@@ -58,8 +58,8 @@ TEST_F(PCloudTest, KnowsWhatARefusalMeans) {
            {200, R"({"result": 2001, "error": "odd"})", 2001, "odd", 1, 1},
            {200, R"({"result": 5000})", 5000, "pCloud error 5000", 1, 22},
            {404, "{}", 404, url + ": HTTP error 404", 1, 1},
-           {429, "{}", 429, url + ": HTTP error 429", 22, 22},
-           {500, "{}", 500, url + ": HTTP error 500", 22, 22},
+           {429, "{}", 429, url + ": HTTP error 429", 4, 22},
+           {500, "{}", 500, url + ": HTTP error 500", 4, 22},
            {503, "{}", 503, url + ": HTTP error 503", 1, 22},
        }) {
     place_.cloud.failNoMore();
@@ -103,6 +103,17 @@ TEST_F(PCloudTest, ReplacesAFileOnlyByWhatHasArrivedWhole) {
   EXPECT_EQ(create("fifth", &delegate).error().code(), -48);
   EXPECT_EQ(place_.cloud.requests().size() - before, 27) << "uploads, checksums and removals";
   EXPECT_EQ(create("").error().description(), "unable to write a 0-byte file to pCloud at /a/b");
+}
+
+TEST_F(PCloudTest, RemovesAFolderWithWhatAnInterruptedUploadLeft) {
+  ASSERT_TRUE(create("first"));
+  place_.cloud.fail({.on = "/renamefile", .status = 400});
+  EXPECT_FALSE(create("second"));
+  EXPECT_EQ(fs_->removeDirectoryAtPath("/a", nullptr).error().code(), 2006) << "with a file in it";
+  EXPECT_EQ(place_.service.store.children(place_.service.store.atPath("/a")->id).size(), 2);
+  ASSERT_TRUE(fs_->removeFileAtPath("/a/b", {}, nullptr));
+  EXPECT_TRUE(fs_->removeDirectoryAtPath("/a", nullptr));
+  EXPECT_EQ(place_.service.store.atPath("/a"), nullptr);
 }
 
 TEST_F(PCloudTest, FollowsWhatOthersDo) {

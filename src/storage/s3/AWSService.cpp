@@ -4,7 +4,6 @@
 
 #include <pugixml.hpp>
 
-#include "core/http/SimpleDTD.h"
 #include "storage/s3/SignatureV4.h"
 
 namespace kiv {
@@ -65,8 +64,7 @@ AWSService::AWSService(std::string_view name, const StorageLocation& location, c
 Result<CloudReply> AWSService::send(CloudRequest request, OpDelegate* opDelegate, DataTransferDelegate* dtd) const {
   request.url = url_ + request.url;
   request.followRedirects = false;  // a signature holds for one host
-  SimpleDTD untilStopped(opDelegate);
-  return client_.perform(request, dtd ? dtd : &untilStopped, opDelegate);
+  return client_.perform(request, dtd, opDelegate);
 }
 
 }  // namespace kiv

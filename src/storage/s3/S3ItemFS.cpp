@@ -57,23 +57,31 @@ Result<> S3ItemFS::removeFileAtPath(const std::string& path, const std::optional
   }
   if (!ids.empty()) {
     // An older version may have come to light: of an upload that was repeated, or replaced because it was damaged.
-    const auto item = service_.itemAtPath(path, "", opDelegate);
-    if (!item) return item.error().isNotFound() ? Result<>() : fail(item.error());
+    if (!TRY(isThere(path, opDelegate))) return {};
     LOG_DEBUG("hiding an older version of {}", path);
   }
   return service_.deleteObjectAtPath(path, "", opDelegate);
 }
 
-// Each removal of a file left a marker, and what is no marker may be the user's last copy.
+// Each removal of a file left a marker, and what is no marker may be the user's last copy. Mostly the newest id comes
+// last, but some services list all markers after all versions.
 Result<> S3ItemFS::recoverDeletedFileAtPath(const std::string& path, const std::string& versionIds,
                                             OpDelegate* opDelegate) {
   for (const std::string& id : separateVersionIds(versionIds) | std::views::reverse) {
-    const auto item = service_.itemAtPath(path, id, opDelegate);
-    if (item) return {};
-    if (!item.error().isNotFound() && item.error().integer("HTTPStatusCode") != 405) return fail(item.error());
+    const auto version = service_.itemAtPath(path, id, opDelegate);
+    if (version && TRY(isThere(path, opDelegate))) return {};
+    if (version) continue;
+    if (!version.error().isNotFound() && version.error().integer("HTTPStatusCode") != 405) return fail(version.error());
     TRY(service_.deleteObjectAtPath(path, id, opDelegate));
   }
+  if (TRY(isThere(path, opDelegate))) return {};
   return fail(errorDomain(), -2, path + " has no version to recover");
+}
+
+Result<bool> S3ItemFS::isThere(const std::string& path, OpDelegate* opDelegate) const {
+  const auto item = service_.itemAtPath(path, "", opDelegate);
+  if (!item && !item.error().isNotFound()) return fail(item.error());
+  return item.has_value();
 }
 
 Result<bool> S3ItemFS::isObjectLockEnabledForPath(const std::string& path) {

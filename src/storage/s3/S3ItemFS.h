@@ -33,6 +33,8 @@ class S3ItemFS final : public ItemFS {
   Result<> lockFileAtPath(const std::string& path, Date until, OpDelegate* opDelegate) override;
 
  private:
+  Result<bool> isThere(const std::string& path, OpDelegate* opDelegate) const;
+
   const S3Service service_;
   const bool bucketIsVersioned_;
 };

@@ -1,5 +1,6 @@
 #include "storage/s3/S3ItemFS.h"
 
+#include <algorithm>
 #include <thread>
 
 #include "storage/ItemFSContract.h"
@@ -66,6 +67,13 @@ TEST_F(S3VersionsTest, RecoversWhatWasRemovedTwice) {
   EXPECT_TRUE(removed.isDeleted);
   EXPECT_EQ(removed.fileSize, 6);
   ASSERT_TRUE(fs_->recoverDeletedFileAtPath(at("set/removed/a"), *removed.versionIds, nullptr));
+  EXPECT_EQ(contents("set/removed/a"), "second");
+  // Some services list all markers after all versions.
+  ASSERT_TRUE(remove("set/removed/a"));
+  auto ids = separateVersionIds(*items("set/removed", true).at("a").versionIds);
+  ASSERT_EQ(ids.size(), 3);
+  std::ranges::rotate(ids, ids.end() - 1);
+  ASSERT_TRUE(fs_->recoverDeletedFileAtPath(at("set/removed/a"), fmt::format("{}", fmt::join(ids, " ")), nullptr));
   EXPECT_EQ(contents("set/removed/a"), "second");
   // Once more, which a client may ask for: nothing is lost.
   ASSERT_TRUE(fs_->recoverDeletedFileAtPath(at("set/removed/a"), *removed.versionIds, nullptr));

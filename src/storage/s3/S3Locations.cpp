@@ -1,9 +1,8 @@
 #include "storage/s3/S3Locations.h"
 
-#include <charconv>
-
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "model/EndpointURL.h"
 #include "model/S3Regions.h"
 #include "storage/StorageLocationFS.h"
 #include "storage/cloud/CloudLocations.h"
@@ -43,16 +42,15 @@ Result<OpenedItemFS> open(ItemFSRequest& request, CloudServices& services) {
 
 // --- New locations ---
 
-// "https://host:port", or without the first or last of these.
-void setAddress(StorageLocation& location, std::string_view url) {
-  location.useSSL = !url.starts_with("http://");
-  if (const size_t scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
-  url = url.substr(0, url.find('/'));
-  const size_t colon = url.find(':');
-  location.hostname = url.substr(0, colon);
-  int64_t port = 0;
-  if (colon != url.npos) std::from_chars(&url[colon] + 1, url.data() + url.size(), port);
-  if (port) location.port = port;
+// "https://host:port", or without the first or last of these, as people paste it.
+void setAddress(StorageLocation& location, std::string_view text) {
+  constexpr std::string_view kBlanks = " \t\r\n";
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
+  const auto url = EndpointURL::parse(text.contains("://") ? std::string(text) : fmt::format("https://{}", text));
+  location.useSSL = !equalIgnoringCase(url.scheme, "http");
+  location.hostname = url.hostname;
+  location.port = url.port;
 }
 
 std::string hostname(std::string_view providerType, std::string_view regionName) {
@@ -70,6 +68,23 @@ void describeAccount(StorageLocation& location, const Json& params) {
   setAddress(location, url.empty() ? hostname(location.providerType, *location.regionName) : url);
 }
 
+void setRegion(StorageLocation& location, const std::string& regionName) {
+  location.regionName = regionName;
+  if (AWSRegion::regionWithHostname(location.hostname.value_or(""))) location.hostname = hostname("s3", regionName);
+}
+
+// A signature holds for one region. A service that refuses ours says which it wants: where the user has named none,
+// that is the right one.
+template <class Ask>
+std::invoke_result_t<Ask> askInItsRegion(StorageLocation& location, const Json& params, Ask ask) {
+  auto answer = ask();
+  if (answer || !json::text(params, "regionName").value_or("").empty()) return answer;
+  const auto region = answer.error().text(S3Service::kRegion);
+  if (!region || region == location.regionName) return answer;
+  setRegion(location, *region);
+  return ask();
+}
+
 // Fails at once when the service can't be reached: somebody waits for the answer.
 Result<> describe(ItemFSRequest& request, const Json& params, CloudServices& services) {
   StorageLocation& location = request.location;
@@ -85,16 +100,15 @@ Result<> describe(ItemFSRequest& request, const Json& params, CloudServices& ser
   if (!location.name) location.name = bucket;
 
   if (json::truth(params, "createBucket").value_or(false)) {
-    const auto created = serviceFor(request, services).createBucket(bucket, nullptr);
+    const auto created =
+        askInItsRegion(location, params, [&] { return serviceFor(request, services).createBucket(bucket, nullptr); });
     if (!created && created.error().text("AmazonCode") != "BucketAlreadyOwnedByYou") return created;
-  } else if (json::text(params, "regionName").value_or("").empty()) {
-    const bool isAWS = location.providerType == "s3";
+  } else if (location.providerType == "s3" && json::text(params, "regionName").value_or("").empty()) {
     const auto found = serviceFor(request, services).regionOfBucket(bucket, nullptr);
-    const auto named = found ? (isAWS ? std::optional(*found) : std::nullopt) : found.error().text(S3Service::kRegion);
-    if (named) location.regionName = named;
-    if (isAWS) location.hostname = hostname("s3", *location.regionName);
+    if (found) setRegion(location, *found);
   }
-  const auto listed = serviceFor(request, services).itemsInDirectory(*location.path, nullptr);
+  const auto listed = askInItsRegion(
+      location, params, [&] { return serviceFor(request, services).itemsInDirectory(*location.path, nullptr); });
   if (listed) return {};
   if (listed.error().text("AmazonCode") != "AccessDenied") return fail(listed.error());
   return fail(listed.error().errorWithModifiedDescription(
@@ -114,7 +128,9 @@ void registerS3Locations(ItemFSRegistry& registry, CloudServices& services) {
 Result<std::vector<std::string>> s3BucketNames(CloudServices& services, const Json& params) {
   StorageLocation location{.providerType = "s3"};
   describeAccount(location, params);
-  return S3Service(location, json::text(params, "secretAccessKey").value_or(""), services, {}).bucketNames(nullptr);
+  return askInItsRegion(location, params, [&] {
+    return S3Service(location, json::text(params, "secretAccessKey").value_or(""), services, {}).bucketNames(nullptr);
+  });
 }
 
 }  // namespace kiv

@@ -52,9 +52,14 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     Error error = Error(S3Service::errorDomain, number, std::move(description))
                       .with("HTTPStatusCode", int64_t{reply.status})
                       .with("AmazonCode", code);
-    const std::string region = reply.header("x-amz-bucket-region");
-    const std::string better = region.empty() ? body.child_value("Region") : region;
-    return better.empty() ? error : error.with(S3Service::kRegion, better);
+    std::string region = reply.header("x-amz-bucket-region");
+    if (region.empty()) region = body.child_value("Region");
+    // "The authorization header is malformed; the region is wrong; expecting 'home-1'."
+    constexpr std::string_view kExpecting = "expecting '";
+    if (const size_t found = message.find(kExpecting); region.empty() && found != message.npos)
+      region = message.substr(found + kExpecting.size(),
+                              message.find('\'', found + kExpecting.size()) - found - kExpecting.size());
+    return region.empty() ? error : error.with(S3Service::kRegion, region);
   };
   if (reply.status == 404) return failure(-2, fmt::format("{} not found", objectOf(request)));
   if (reply.status == 403 && code == "InvalidObjectState" && request.method == "GET")
@@ -136,7 +141,7 @@ CloudRequest S3Service::request(std::string method, std::string_view path, const
 Result<CloudReply> S3Service::send(CloudRequest request, OpDelegate* opDelegate, DataTransferDelegate* dtd) const {
   if (!request.headers.contains(SignatureV4::kContentHash))
     request.headers[SignatureV4::kContentHash] = SignatureV4::contentHash(request.body);
-  CloudTransfer transfer(dtd);
+  CloudTransfer transfer(dtd, opDelegate);
   bool isRedirected = false, isRepeated = false;
   for (CloudCall call(client_, opDelegate);;) {
     transfer.begin(0, request.body.head.size(), request.body.content.size());
@@ -214,6 +219,8 @@ Result<ItemsByName> S3Service::list(const std::string& path, Query query,
     if (withVersions) {
       next["key-marker"] = key(page, "NextKeyMarker");
       next["version-id-marker"] = page.child_value("NextVersionIdMarker");
+      // A page that ends at a directory names no version, and an empty one is refused.
+      if (next["version-id-marker"].empty()) next.erase("version-id-marker");
     } else if (const std::string token = page.child_value("NextContinuationToken"); !token.empty()) {
       next["continuation-token"] = token;
     } else {  // a server that knows only the first kind of listing

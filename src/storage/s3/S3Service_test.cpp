@@ -64,6 +64,23 @@ TEST_F(S3ServiceTest, TakesNoPartOfAListingForTheWhole) {
   }
 }
 
+// A page that ends at a directory names no version, and the one of the page before doesn't belong to it.
+TEST_F(S3ServiceTest, GoesOnBehindADirectory) {
+  const auto page = [](const std::string& content) {
+    return TestHTTPResponse{.body = "<ListVersionsResult>" + content + "</ListVersionsResult>"};
+  };
+  replies_ = {page("<Version><Key>a</Key></Version><IsTruncated>true</IsTruncated>"
+                   "<NextKeyMarker>a</NextKeyMarker><NextVersionIdMarker>v</NextVersionIdMarker>"),
+              page("<CommonPrefixes><Prefix>b/</Prefix></CommonPrefixes><IsTruncated>true</IsTruncated>"
+                   "<NextKeyMarker>b/</NextKeyMarker>"),
+              page("<Version><Key>c</Key></Version>")};
+  EXPECT_EQ(service_.itemsWithVersionsInDirectory("/bucket", &delegate_)->size(), 3);
+  const auto requests = server_.requests();
+  EXPECT_TRUE(requests.at(1).query.contains("key-marker=a&") && requests[1].query.contains("version-id-marker=v"));
+  EXPECT_TRUE(requests.at(2).query.contains("key-marker=b%2F&"));
+  EXPECT_FALSE(requests[2].query.contains("version-id-marker"));
+}
+
 TEST_F(S3ServiceTest, TakesNoOtherBytesThanThoseAskedFor) {
   Bytes buffer(4);
   const auto read = [&](uint64_t location, int status) {

@@ -38,7 +38,7 @@ std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::perform(std::string_view
   TRY(shouldContinue(opDelegate));
   for (int attempt = 1;; ++attempt) {
     const auto once = [&]() -> std::invoke_result_t<Step, SFTPServerImpl&> {
-      auto server = TRY(servers_.acquireSFTPServer(login_));
+      auto server = TRY(servers_.acquireSFTPServer(login_, opDelegate));
       auto result = step(*server);
       if (result || !result.error().isTransientError()) servers_.releaseSFTPServer(std::move(server));
       return result;

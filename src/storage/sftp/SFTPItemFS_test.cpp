@@ -101,6 +101,26 @@ TEST_F(SFTPItemFSTest, GivesUpOnAStalledLine) {
   EXPECT_TRUE(fs.itemAtPath(at("object"), nullptr)) << "over a new connection";
 }
 
+TEST_F(SFTPItemFSTest, StopsWhileTheServerIsSilent) {
+  struct : OpDelegate {
+    Result<> opShouldContinue() override {
+      if (++questions > 2) return fail("Test", 77, "stopped");
+      return {};
+    }
+    int questions = 0;
+  } impatient;
+  for (const bool isConnected : {false, true}) {
+    if (isConnected) (void)create(bytesOf("x"), at("object"));
+    server_.isStalled = true;
+    impatient.questions = 0;
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(fs_.itemAtPath(at("object"), &impatient).error().code(), 77);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+    server_.isStalled = false;
+  }
+  EXPECT_TRUE(fs_.itemAtPath(at("object"), nullptr)) << "over a new connection";
+}
+
 TEST_F(SFTPItemFSTest, HasTheOldFileOrTheNewWhereverReplacingStops) {
   bool wasMissing = false, wasReplaced = false;
   for (int pieces = 0; !wasReplaced; ++pieces) {

@@ -15,7 +15,7 @@ void registerSFTPLocations(ItemFSRegistry& registry, SFTPServerFactory& servers)
                     .privateKeyPath = location.privateKeyPath,
                     .passphrase = request.privateKeyPassphrase};
     if (request.options.acceptsFingerprint) {
-      auto server = TRY(SFTPServerImpl::connect(login, true));
+      auto server = TRY(SFTPServerImpl::connect(login, true, SFTPServerImpl::kTimeout, request.opDelegate));
       if (!location.dbId) location.path = TRY(server->realPathForPath(location.path.value_or(".")));
       servers.releaseSFTPServer(std::move(server));
     }

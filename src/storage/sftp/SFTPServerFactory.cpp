@@ -9,7 +9,8 @@ namespace kiv {
 SFTPServerFactory::SFTPServerFactory(std::chrono::milliseconds timeout, std::chrono::milliseconds maxIdleTime)
     : timeout_(timeout), maxIdleTime_(maxIdleTime), cleaner_([this](std::stop_token stop) { cleanUpMain(stop); }) {}
 
-Result<std::unique_ptr<SFTPServerImpl>> SFTPServerFactory::acquireSFTPServer(const SFTPLogin& login) {
+Result<std::unique_ptr<SFTPServerImpl>> SFTPServerFactory::acquireSFTPServer(const SFTPLogin& login,
+                                                                             OpDelegate* opDelegate) {
   for (;;) {
     std::unique_ptr<SFTPServerImpl> server;
     {
@@ -22,12 +23,14 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerFactory::acquireSFTPServer(con
         pool_.erase(std::next(found).base());
       }
     }
-    if (!server) return SFTPServerImpl::connect(login, false, timeout_);
+    if (!server) return SFTPServerImpl::connect(login, false, timeout_, opDelegate);
+    server->setOpDelegate(opDelegate);
     if (server->isOpen()) return server;
   }
 }
 
 void SFTPServerFactory::releaseSFTPServer(std::unique_ptr<SFTPServerImpl> server) {
+  server->setOpDelegate(nullptr);
   const std::lock_guard lock(mutex_);
   pool_.push_back({std::move(server), now()});
   released_.notify_one();

@@ -18,7 +18,7 @@ class SFTPServerFactory final {
                              std::chrono::milliseconds maxIdleTime = std::chrono::seconds(10));
 
   // A connection of the caller's own. Who has no more use for it releases it; a broken one is just deleted.
-  Result<std::unique_ptr<SFTPServerImpl>> acquireSFTPServer(const SFTPLogin& login);
+  Result<std::unique_ptr<SFTPServerImpl>> acquireSFTPServer(const SFTPLogin& login, OpDelegate* opDelegate = nullptr);
   void releaseSFTPServer(std::unique_ptr<SFTPServerImpl> server);
 
  private:

@@ -87,6 +87,39 @@ void answerWithPassword(const char*, int, const char*, int, int count, const LIB
 
 }  // namespace
 
+// --- Waiting ---
+
+template <class Call>
+std::invoke_result_t<Call> SFTPServerImpl::finish(Call call) {
+  const auto begin = Clock::now();
+  for (;;) {
+    const auto result = call();
+    bool mustWait = false;
+    if constexpr (std::is_pointer_v<decltype(result)>)
+      mustWait = !result && ::libssh2_session_last_errno(session_) == LIBSSH2_ERROR_EAGAIN;
+    else
+      mustWait = result == LIBSSH2_ERROR_EAGAIN;
+    if (!mustWait || !wait(begin)) return result;
+  }
+}
+
+// False when the server was silent for too long, or the op delegate wants no more. Then the connection has ended: the
+// library is in the middle of something.
+bool SFTPServerImpl::wait(Clock::time_point since) {
+  const int directions = session_ ? ::libssh2_session_block_directions(session_) : LIBSSH2_SESSION_BLOCK_OUTBOUND;
+  const int events = (directions & LIBSSH2_SESSION_BLOCK_INBOUND ? POLLIN : 0) |
+                     (directions & LIBSSH2_SESSION_BLOCK_OUTBOUND ? POLLOUT : 0);
+  pollfd socket{socket_.get(), static_cast<short>(events), 0};
+  while (::poll(&socket, 1, 500) <= 0) {
+    if (const auto goesOn = shouldContinue(opDelegate_); !goesOn) refusal_ = goesOn.error();
+    if (refusal_ || Clock::now() - since >= timeout_) {
+      ::shutdown(socket_.get(), SHUT_RDWR);
+      return false;
+    }
+  }
+  return true;
+}
+
 // --- Connecting ---
 
 Result<> SFTPServerImpl::initializeLibrary() {
@@ -95,13 +128,14 @@ Result<> SFTPServerImpl::initializeLibrary() {
 }
 
 Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login, bool updateFingerprint,
-                                                                std::chrono::milliseconds timeout) {
-  std::unique_ptr<SFTPServerImpl> server(new SFTPServerImpl(std::move(login)));
+                                                                std::chrono::milliseconds timeout,
+                                                                OpDelegate* opDelegate) {
+  std::unique_ptr<SFTPServerImpl> server(new SFTPServerImpl(std::move(login), timeout, opDelegate));
   TRY(server->openSocket());
   server->session_ = ::libssh2_session_init_ex(nullptr, nullptr, nullptr, const_cast<SFTPLogin*>(&server->login_));
   if (!server->session_) return fail(errorDomain, -1, "libssh2_session_init failed");
-  ::libssh2_session_set_timeout(server->session_, timeout.count());
-  if (::libssh2_session_handshake(server->session_, server->socket_.get()) != 0) {
+  ::libssh2_session_set_blocking(server->session_, 0);
+  if (server->finish([&] { return ::libssh2_session_handshake(server->session_, server->socket_.get()); }) != 0) {
     const Error error = server->lastError("ssh session handshake");
     if (error.code() != LIBSSH2_ERROR_KEX_FAILURE) return fail(error);
     return fail(error.errorWithModifiedDescription(
@@ -110,7 +144,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
   }
   TRY(server->checkFingerprint(updateFingerprint));
   TRY(server->authenticate());
-  server->sftp_ = ::libssh2_sftp_init(server->session_);
+  server->sftp_ = server->finish([&] { return ::libssh2_sftp_init(server->session_); });
   if (!server->sftp_) return fail(server->lastError("sftp init"));
   LOG_DETAIL("sftp connected to {}:{}", server->login_.hostname, server->login_.port);
   return server;
@@ -119,6 +153,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
 SFTPServerImpl::~SFTPServerImpl() {
   // Otherwise the library waits for the server's farewell.
   if (socket_) ::shutdown(socket_.get(), SHUT_RDWR);
+  if (session_) ::libssh2_session_set_blocking(session_, 1);
   if (sftp_) {
     ::libssh2_sftp_shutdown(sftp_);
     LOG_DETAIL("sftp disconnected {}:{}", login_.hostname, login_.port);
@@ -144,11 +179,20 @@ Result<> SFTPServerImpl::openSocket() {
     return fail(kPosixErrorDomain, kAddressNotAvailable, "unable to resolve host " + host);
   const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> address(found, ::freeaddrinfo);
 
-  socket_ = Descriptor(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  socket_ = Descriptor(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (!socket_) return fail(posixError(errno, "Failed to create socket"));
-  if (::connect(socket_.get(), address->ai_addr, address->ai_addrlen) != 0)
+  int error = ::connect(socket_.get(), address->ai_addr, address->ai_addrlen) == 0 ? 0 : errno;
+  if (error == EINPROGRESS) {
+    socklen_t size = sizeof error;
+    if (!wait(Clock::now()))
+      error = ETIMEDOUT;
+    else
+      ::getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+  }
+  if (refusal_) return fail(*refusal_);
+  if (error)
     return fail(errorDomain, kServerUnavailable,
-                fmt::format("Failed to connect to {} at port {}: {}", host, login_.port, ::strerrordesc_np(errno)));
+                fmt::format("Failed to connect to {} at port {}: {}", host, login_.port, ::strerrordesc_np(error)));
   // A request must not wait for the answer to the one before.
   const int on = 1;
   ::setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -175,7 +219,7 @@ Result<> SFTPServerImpl::checkFingerprint(bool update) {
 
 Result<> SFTPServerImpl::authenticate() {
   const std::string& user = login_.username;
-  const char* methods = ::libssh2_userauth_list(session_, user.c_str(), length(user));
+  const char* methods = finish([&] { return ::libssh2_userauth_list(session_, user.c_str(), length(user)); });
   if (!methods && ::libssh2_userauth_authenticated(session_)) return {};  // the server wants no proof
 
   std::optional<Error> error;
@@ -186,19 +230,25 @@ Result<> SFTPServerImpl::authenticate() {
   if (hasText(login_.password)) {
     const std::string& password = *login_.password;
     if (!methods || std::string_view(methods).contains("keyboard-interactive")) {
-      if (::libssh2_userauth_keyboard_interactive_ex(session_, user.c_str(), length(user), answerWithPassword) == 0)
+      if (finish([&] {
+            return ::libssh2_userauth_keyboard_interactive_ex(session_, user.c_str(), length(user), answerWithPassword);
+          }) == 0)
         return {};
       failed("ssh userauth keyboard interactive");
     }
-    if (::libssh2_userauth_password_ex(session_, user.c_str(), length(user), password.c_str(), length(password),
-                                       nullptr) == 0)
+    if (finish([&] {
+          return ::libssh2_userauth_password_ex(session_, user.c_str(), length(user), password.c_str(),
+                                                length(password), nullptr);
+        }) == 0)
       return {};
     failed("ssh userauth password");
   }
   if (hasText(login_.privateKeyPath)) {
-    if (::libssh2_userauth_publickey_fromfile_ex(session_, user.c_str(), length(user), nullptr,
-                                                 login_.privateKeyPath->c_str(),
-                                                 login_.passphrase.value_or("").c_str()) == 0)
+    if (finish([&] {
+          return ::libssh2_userauth_publickey_fromfile_ex(session_, user.c_str(), length(user), nullptr,
+                                                          login_.privateKeyPath->c_str(),
+                                                          login_.passphrase.value_or("").c_str());
+        }) == 0)
       return {};
     failed("userauth publickey");
     if (error->code() == LIBSSH2_ERROR_AUTHENTICATION_FAILED)
@@ -212,8 +262,10 @@ Result<> SFTPServerImpl::authenticate() {
 }
 
 Error SFTPServerImpl::lastError(std::string_view step) {
+  if (refusal_) return *refusal_;
   char* text = nullptr;
-  const int session = ::libssh2_session_last_error(session_, &text, nullptr, 0);
+  int session = ::libssh2_session_last_error(session_, &text, nullptr, 0);
+  if (session == LIBSSH2_ERROR_EAGAIN) session = LIBSSH2_ERROR_TIMEOUT;  // we waited long enough
   if (session == LIBSSH2_ERROR_SFTP_PROTOCOL && sftp_) {
     const unsigned long status = ::libssh2_sftp_last_error(sftp_);
     return Error(errorDomain, static_cast<int64_t>(status),
@@ -238,17 +290,21 @@ Error SFTPServerImpl::lastError(std::string_view step) {
 // --- Files ---
 
 void SFTPServerImpl::HandleCloser::operator()(LIBSSH2_SFTP_HANDLE* handle) const {
-  if (::libssh2_sftp_close_handle(handle) != 0) LOG_DEBUG("libssh2_sftp_close() failed");
+  if (server->finish([&] { return ::libssh2_sftp_close_handle(handle); }) != 0)
+    LOG_DEBUG("libssh2_sftp_close() failed");
 }
 
 SFTPServerImpl::Handle SFTPServerImpl::open(const std::string& path, unsigned long flags, int type) {
-  return Handle(::libssh2_sftp_open_ex(sftp_, path.c_str(), length(path), flags, 0777, type));
+  return Handle(finish([&] { return ::libssh2_sftp_open_ex(sftp_, path.c_str(), length(path), flags, 0777, type); }),
+                {this});
 }
 
 Result<std::string> SFTPServerImpl::realPathForPath(const std::string& path) {
   std::string real(65'536, '\0');
-  const int size =
-      ::libssh2_sftp_symlink_ex(sftp_, path.c_str(), length(path), real.data(), length(real), LIBSSH2_SFTP_REALPATH);
+  const int size = finish([&] {
+    return ::libssh2_sftp_symlink_ex(sftp_, path.c_str(), length(path), real.data(), length(real),
+                                     LIBSSH2_SFTP_REALPATH);
+  });
   if (size < 0) return fail(lastError(fmt::format("sftp realpath({})", path)));
   real.resize(static_cast<size_t>(size));
   if (!isUTF8(real)) return fail(errorDomain, -1, fmt::format("the real path of {} is not UTF-8", path));
@@ -258,7 +314,8 @@ Result<std::string> SFTPServerImpl::realPathForPath(const std::string& path) {
 // Missing is -2.
 Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::string& path, int statType) {
   LIBSSH2_SFTP_ATTRIBUTES attributes{};
-  if (::libssh2_sftp_stat_ex(sftp_, path.c_str(), length(path), statType, &attributes) == 0) return attributes;
+  if (finish([&] { return ::libssh2_sftp_stat_ex(sftp_, path.c_str(), length(path), statType, &attributes); }) == 0)
+    return attributes;
   const Error error = lastError(fmt::format("sftp lstat({})", path));
   if (error.code() != LIBSSH2_FX_NO_SUCH_FILE && error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
   return fail(errorDomain, -2, path + ": not found");
@@ -284,7 +341,9 @@ Result<ItemsByName> SFTPServerImpl::itemsByNameInDirectory(const std::string& pa
   std::string buffer(32'768, '\0');
   for (;;) {
     LIBSSH2_SFTP_ATTRIBUTES attributes{};
-    const int size = ::libssh2_sftp_readdir_ex(directory.get(), buffer.data(), buffer.size(), nullptr, 0, &attributes);
+    const int size = finish([&] {
+      return ::libssh2_sftp_readdir_ex(directory.get(), buffer.data(), buffer.size(), nullptr, 0, &attributes);
+    });
     if (size < 0) return fail(lastError(fmt::format("sftp readdir({})", path)));
     if (size == 0) return items;
     const std::string name = buffer.substr(0, static_cast<size_t>(size));
@@ -300,7 +359,9 @@ Result<ItemsByName> SFTPServerImpl::itemsByNameInDirectory(const std::string& pa
 Result<> SFTPServerImpl::createDirectory(const std::string& path) {
   if (!path.starts_with('/'))
     return fail(errorDomain, -1, "can't create directory (doesn't begin with a slash): " + path);
-  const auto make = [&] { return ::libssh2_sftp_mkdir_ex(sftp_, path.c_str(), length(path), 0777) == 0; };
+  const auto make = [&] {
+    return finish([&] { return ::libssh2_sftp_mkdir_ex(sftp_, path.c_str(), length(path), 0777); }) == 0;
+  };
   if (make()) return {};
   // Servers differ in what they say of existing directories and of missing parents.
   Error error = lastError(fmt::format("sftp mkdir({})", path));
@@ -329,7 +390,7 @@ Result<SFTPServerImpl::Handle> SFTPServerImpl::openForReading(const std::string&
 
 Result<uint64_t> SFTPServerImpl::lengthOfFile(const Handle& file, const std::string& path) {
   LIBSSH2_SFTP_ATTRIBUTES attributes{};
-  if (::libssh2_sftp_fstat_ex(file.get(), &attributes, 0) != 0)
+  if (finish([&] { return ::libssh2_sftp_fstat_ex(file.get(), &attributes, 0); }) != 0)
     return fail(lastError(fmt::format("sftp fstat({})", path)));
   const Item item = TRY(itemWithAttributes({}, attributes));
   if (item.isDirectory) return fail(errorDomain, -1, fmt::format("failed to read {} because it's a directory", path));
@@ -357,7 +418,8 @@ Result<> SFTPServerImpl::read(const Handle& file, const std::string& path, uint6
   for (size_t done = 0; done < into.size();) {
     const size_t rest = into.size() - done;
     const size_t room = std::clamp(rest / 4, std::min(rest, kPacketSize), kReadSize);  // no more than is wanted
-    const ssize_t count = ::libssh2_sftp_read(file.get(), reinterpret_cast<char*>(into.data() + done), room);
+    const ssize_t count =
+        finish([&] { return ::libssh2_sftp_read(file.get(), reinterpret_cast<char*>(into.data() + done), room); });
     if (count < 0) return fail(lastError(fmt::format("sftp read({})", path)));
     if (count == 0)
       return fail(errorDomain, -1,
@@ -378,7 +440,8 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
   while (!contents.empty()) {
     const ByteView piece = contents.first(std::min(contents.size(), pieceSize));
     // Some of what was not yet accepted is on its way already: the next call must go on right after the accepted bytes.
-    const ssize_t count = ::libssh2_sftp_write(file.get(), reinterpret_cast<const char*>(piece.data()), piece.size());
+    const ssize_t count = finish(
+        [&] { return ::libssh2_sftp_write(file.get(), reinterpret_cast<const char*>(piece.data()), piece.size()); });
     if (count < 0) return fail(lastError(fmt::format("sftp write({})", path)));
     if (count == 0) return fail(errorDomain, -1, fmt::format("sftp write({}): the server takes no more bytes", path));
     contents = contents.subspan(static_cast<size_t>(count));
@@ -387,30 +450,34 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
   }
 
   // Once the file is in place it counts as stored, whatever happens to the server's power.
-  if (::libssh2_sftp_fsync(file.get()) != 0) {
+  if (finish([&] { return ::libssh2_sftp_fsync(file.get()); }) != 0) {
     const Error error = lastError(fmt::format("sftp fsync({})", path));
     if (error.code() != LIBSSH2_FX_OP_UNSUPPORTED) return fail(error);
   }
-  if (::libssh2_sftp_close_handle(file.release()) != 0) return fail(lastError(fmt::format("sftp close({})", path)));
+  LIBSSH2_SFTP_HANDLE* const handle = file.release();
+  if (finish([&] { return ::libssh2_sftp_close_handle(handle); }) != 0)
+    return fail(lastError(fmt::format("sftp close({})", path)));
   return {};
 }
 
 Result<> SFTPServerImpl::renameItemAtPath(const std::string& path, const std::string& toPath) {
   constexpr long kFlags = LIBSSH2_SFTP_RENAME_OVERWRITE | LIBSSH2_SFTP_RENAME_ATOMIC | LIBSSH2_SFTP_RENAME_NATIVE;
-  if (::libssh2_sftp_rename_ex(sftp_, path.c_str(), length(path), toPath.c_str(), length(toPath), kFlags) == 0)
+  if (finish([&] {
+        return ::libssh2_sftp_rename_ex(sftp_, path.c_str(), length(path), toPath.c_str(), length(toPath), kFlags);
+      }) == 0)
     return {};
   return fail(lastError(fmt::format("sftp rename({}, {})", path, toPath)));
 }
 
 Result<> SFTPServerImpl::removeFileAtPath(const std::string& path) {
-  if (::libssh2_sftp_unlink_ex(sftp_, path.c_str(), length(path)) == 0) return {};
+  if (finish([&] { return ::libssh2_sftp_unlink_ex(sftp_, path.c_str(), length(path)); }) == 0) return {};
   const Error error = lastError(fmt::format("sftp unlink({})", path));
   if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return {};
   return fail(error);
 }
 
 Result<> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
-  if (::libssh2_sftp_rmdir_ex(sftp_, path.c_str(), length(path)) == 0) return {};
+  if (finish([&] { return ::libssh2_sftp_rmdir_ex(sftp_, path.c_str(), length(path)); }) == 0) return {};
   const Error error = lastError(fmt::format("sftp rmdir({})", path));
   if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return {};
   return fail(error);

@@ -41,11 +41,14 @@ class SFTPServerImpl final {
   // Waits for the server no longer than the time-out, here and in each request. With updateFingerprint, whatever key
   // the server has is the right one from now on.
   static Result<std::unique_ptr<SFTPServerImpl>> connect(SFTPLogin login, bool updateFingerprint = false,
-                                                         std::chrono::milliseconds timeout = kTimeout);
+                                                         std::chrono::milliseconds timeout = kTimeout,
+                                                         OpDelegate* opDelegate = nullptr);
   ~SFTPServerImpl();  // doesn't wait for the server
 
   const SFTPLogin& login() const { return login_; }
   bool isOpen() const;  // as far as this side knows
+  // Asked while the server is silent, until there is another one. If it refuses to go on, the connection ends.
+  void setOpDelegate(OpDelegate* opDelegate) { opDelegate_ = opDelegate; }
 
   // The server's absolute form of a path.
   Result<std::string> realPathForPath(const std::string& path);
@@ -65,12 +68,19 @@ class SFTPServerImpl final {
   Result<> removeDirectoryAtPath(const std::string& path);
 
  private:
+  using Clock = std::chrono::steady_clock;
   struct HandleCloser {
     void operator()(LIBSSH2_SFTP_HANDLE* handle) const;
+    SFTPServerImpl* server;
   };
   using Handle = std::unique_ptr<LIBSSH2_SFTP_HANDLE, HandleCloser>;
 
-  explicit SFTPServerImpl(SFTPLogin login) : login_(std::move(login)) {}
+  SFTPServerImpl(SFTPLogin login, std::chrono::milliseconds timeout, OpDelegate* opDelegate)
+      : login_(std::move(login)), timeout_(timeout), opDelegate_(opDelegate) {}
+  // Calls the library until it needn't wait for the server any more.
+  template <class Call>
+  std::invoke_result_t<Call> finish(Call call);
+  bool wait(Clock::time_point since);
   Result<> openSocket();
   Result<> checkFingerprint(bool update);
   Result<> authenticate();
@@ -83,6 +93,9 @@ class SFTPServerImpl final {
   Result<LIBSSH2_SFTP_ATTRIBUTES> attributesAtPath(const std::string& path, int statType);
 
   const SFTPLogin login_;
+  const std::chrono::milliseconds timeout_;
+  OpDelegate* opDelegate_;
+  std::optional<Error> refusal_;  // the op delegate's
   Descriptor socket_;
   LIBSSH2_SESSION* session_ = nullptr;
   LIBSSH2_SFTP* sftp_ = nullptr;

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <chrono>
+
+#include "core/http/AwaitedOpDelegate.h"
+
+namespace kiv {
+
+// How much room there is helps a run, but isn't worth a long wait for a silent service, which would hold up a stop.
+class FreeSpaceQuestion final : public AwaitedOpDelegate {
+ public:
+  Result<> opShouldContinue() override {
+    if (Clock::now() < end_) return {};
+    return fail(kURLErrorDomain, -1001, "The service doesn't say how much space is free.");
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end_ = Clock::now() + std::chrono::seconds(5);
+};
+
+}  // namespace kiv
