@@ -34,9 +34,9 @@ class MonitorTest(agent.AgentTest):
         self.start_monitor()
 
     def start_monitor(self):
-        environment = os.environ | {"KIV_ROOT": str(self.directory / "root"), "KIV_API_PORT": str(self.ports[0]),
-                                    "KIV_PUSH_PORT": str(self.ports[1])}
-        self.monitor = subprocess.Popen([MONITOR], env=environment)
+        self.monitor_environment = os.environ | {"KIV_ROOT": str(self.directory / "root"), "KIV_API_PORT": str(self.ports[0]),
+                                                 "KIV_PUSH_PORT": str(self.ports[1])}
+        self.monitor = subprocess.Popen([MONITOR], env=self.monitor_environment)
         self.addCleanup(self.end_monitor, self.monitor)
 
     @staticmethod
@@ -176,9 +176,19 @@ class IconTest(MonitorTest):
 
 @unittest.skipUnless(PANEL == "none", "there is a panel")
 class WindowTest(MonitorTest):
-    def test_backup(self):
-        wait_for(lambda: subprocess.run(["xdotool", "search", "--onlyvisible", "--name", "^Kiv$"],
-                                        capture_output=True).returncode == 0, "the window")
+    def test_comes_once_and_leaves_the_keyboard_alone(self):
+        window = wait_for(lambda: subprocess.run(["xdotool", "search", "--onlyvisible", "--name", "^Kiv$"],
+                                                 capture_output=True, text=True).stdout, "the window")
+        active = subprocess.run(["xdotool", "getactivewindow"], capture_output=True, text=True).stdout
+        self.assertNotEqual(active, window)
+        for arguments, status in ([], 3), (["--help"], 0), (["--hlep"], 1):
+            again = subprocess.run([MONITOR, *arguments], env=self.monitor_environment, capture_output=True, timeout=20)
+            self.assertEqual(again.returncode, status, again)
+        self.monitor.kill()
+        self.monitor.wait()
+        self.start_monitor()
+        with self.assertRaises(subprocess.TimeoutExpired):
+            self.monitor.wait(3)
 
 
 if __name__ == "__main__":

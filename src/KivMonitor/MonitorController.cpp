@@ -93,7 +93,7 @@ void MonitorController::ask(Request request, Answer answer) {
 Result<APIAuthenticator> MonitorController::renewClient(bool ignoresKeychain) {
   std::string password(settings::kDefaultAppPassword);
   if (!ignoresKeychain) {
-    const auto stored = desktop_.appPassword();
+    const auto stored = enteredPassword_ ? Result<std::string>(*enteredPassword_) : desktop_.appPassword();
     const std::string problem = stored || stored.error().isNotFound() ? "" : stored.error().description();
     if (problem != std::exchange(keychainProblem_, problem) && !problem.empty())
       LOG_ERROR("error reading keychain: {}", stored.error());
@@ -458,21 +458,28 @@ void MonitorController::pauseBackups(int64_t minutes, Done done) {
       });
 }
 
-// A wrong one is not stored.
+// A wrong one is not stored. One that the keychain doesn't take is good until the monitor ends.
 void MonitorController::setAppPassword(const std::string& password, Done done) {
   surroundings_.requests.post([this, password, done = std::move(done)] {
-    const auto result = [&]() -> Result<> {
+    const auto accepted = [&]() -> Result<> {
       auto api = TRY(KivAgentAPI::create(clientUUID_, password, surroundings_.agent));
       api.setTimeout(kRequestTimeout);
-      TRY(api.execute({Route::login}));
-      return desktop_.setAppPassword(password);
+      const auto login = api.execute({Route::login});
+      if (login) return {};
+      const bool isWrong = login.error().isErrorWithDomain(APICall::errorDomain, -46);
+      return fail(isWrong ? login.error().errorWithModifiedDescription("Wrong app password") : login.error());
     }();
-    surroundings_.queue.post([this, result, done] {
-      if (result) {
-        ignoresKeychain_ = false;
-        connectToAgent();
-      }
-      done(result);
+    if (accepted) enteredPassword_ = password;
+    const bool isStored = accepted && desktop_.setAppPassword(password);
+    surroundings_.queue.post([this, accepted, isStored, done] {
+      done(accepted);
+      if (!accepted) return;
+      ignoresKeychain_ = false;
+      connectToAgent();
+      if (!isStored)
+        desktop_.alert(Error(KivAgentAPI::errorDomain, -1,
+                             "The app password is right, but your keyring didn't store it. You will be asked for it "
+                             "again after the next login."));
     });
   });
 }
@@ -516,6 +523,7 @@ std::string_view MonitorController::icon() {
 void MonitorController::update() {
   MonitorState state{.iconIsShown = hidesIcon_ == false,
                      .icon = icon(),
+                     .canPause = isLoaded_,
                      .defaultPauseMinutes = defaultPauseMinutes_,
                      .line = entries_.empty() ? line_ : "",
                      .lineAsksForAppPassword = entries_.empty() && lineAsksForAppPassword_};

@@ -86,6 +86,7 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   // Used where requests run:
   std::map<std::string, KivAgentAPI> clients_;  // by app password
   KivAgentAPI* api_ = nullptr;                  // the one in use
+  std::optional<std::string> enteredPassword_;  // accepted by the agent, whether or not the keychain took it
   std::string keychainProblem_;                 // logged once, not every three seconds
 
   std::vector<PlanEntry> entries_;

@@ -93,6 +93,7 @@ struct MonitorControllerTest : testing::Test {
   bool kivWasOpened = false;
   std::vector<std::string> notifications, updates, outcomes;
   std::string storedPassword;
+  bool hasKeychain = true;
 
   TestAgent agent{[this](const APICall& call) -> Result<std::string> {
     if (const auto error = errors.find(call.route); error != errors.end()) return fail(error->second);
@@ -112,6 +113,7 @@ struct MonitorControllerTest : testing::Test {
          return storedPassword;
        },
        .setAppPassword = [this](const std::string& password) -> Result<> {
+         if (!hasKeychain) return fail("KeychainErrorDomain", -1, "none");
          storedPassword = password;
          return {};
        }},
@@ -329,7 +331,7 @@ TEST_F(MonitorControllerTest, TakesANewAppPassword) {
   EXPECT_EQ(storedPassword, "");
   controller.setAppPassword("right", done());
   settle();
-  EXPECT_THAT(outcomes, ElementsAre("Authentication failed", "done"));
+  EXPECT_THAT(outcomes, ElementsAre("Wrong app password", "done"));
   EXPECT_EQ(storedPassword, "right");
   EXPECT_EQ(connects, 2);
   connect();
@@ -341,6 +343,23 @@ TEST_F(MonitorControllerTest, TakesANewAppPassword) {
   pass(3s);
   connect();
   EXPECT_THAT(titles(), ElementsAre("Home"));
+}
+
+TEST_F(MonitorControllerTest, UsesAnAppPasswordThatTheKeychainDoesNotTake) {
+  agent.authenticator = *APIAuthenticator::withAppPassword("right");
+  hasKeychain = false;
+  storedPassword = "old";
+  controller.setAppPassword("right", done());
+  settle();
+  EXPECT_THAT(outcomes, ElementsAre("done", testing::HasSubstr("asked for it again after the next login")));
+  for (int times = 0; times < 2; times++) {
+    EXPECT_FALSE(state.canPause);
+    connect();
+    EXPECT_TRUE(state.canPause);
+    EXPECT_THAT(titles(), ElementsAre("Home"));
+    events.agentSocketDidDisconnect(false);
+    pass(3s);
+  }
 }
 
 TEST_F(MonitorControllerTest, OffersUpdates) {

@@ -17,7 +17,7 @@ struct BackupMenuItem {
 
   int64_t planDbId = 0;                           // for the commands
   std::string name;                               // "Thesis"
-  std::string title;                              // "Thesis (2 errors)"
+  std::string title;                              // "Thesis (2 errors)": the name comes first
   std::optional<std::string> status, secondLine;  // absent: not shown
   bool canStop = false;                           // "Stop" in place of "Back Up Now"
   Sign sign = Sign::none;
@@ -31,6 +31,7 @@ struct MonitorState {
   bool iconIsShown = false;           // in the panel
   std::string_view icon = "Monitor";  // the image's name: "Monitor", "MonitorWarning", "MonitorBusy1" to "MonitorBusy4"
   std::optional<std::string> paused;  // the paused item's title. It takes the place of "Pause Backups…"
+  bool canPause = false;              // and resume: there is an agent to ask
   int64_t defaultPauseMinutes = 120;  // what the pause dialog begins with
   std::vector<BackupMenuItem> plans;
   std::string line;                     // in the place of the plans: why there are none

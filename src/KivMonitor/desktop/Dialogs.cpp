@@ -62,6 +62,10 @@ Monitor::Done answered(QDialog* dialog, QDialog* above = nullptr) {
       delete above;
       dialog->setEnabled(true);
       if (result) return dialog->accept();
+      if (auto* const field = dialog->findChild<QLineEdit*>()) {  // to be typed anew
+        field->setFocus();
+        field->selectAll();
+      }
       showAlert(QString::fromStdString(result.error().description()), dialog);
     });
   };
@@ -128,8 +132,7 @@ void showPauseDialog(int64_t minutes, std::function<void(int64_t, Monitor::Done)
 void showAppPasswordDialog(std::function<void(std::string, Monitor::Done)> set) {
   QDialog* const dialog = newDialog("Enter App Password");
   if (!dialog) return;
-  auto* const text =
-      new QLabel("The backups of this computer are protected by an app password. You enter it only once.");
+  auto* const text = new QLabel("The backups of this computer are protected by an app password.");
   text->setWordWrap(true);
   auto* const field = new QLineEdit;
   field->setEchoMode(QLineEdit::Password);

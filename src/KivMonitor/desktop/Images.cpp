@@ -86,4 +86,11 @@ void drawSign(QPainter& painter, const QRectF& place, const BackupMenuItem& item
   painter.restore();
 }
 
+QString elidedTitle(const BackupMenuItem& item, const QFontMetrics& metrics, int width) {
+  const QString errors = QString::fromStdString(item.title.substr(item.name.size()));
+  return metrics.elidedText(QString::fromStdString(item.name), Qt::ElideRight,
+                            width - metrics.horizontalAdvance(errors)) +
+         errors;
+}
+
 }  // namespace kiv

@@ -15,4 +15,7 @@ QIcon statusImage(std::string_view name);
 // The sign at the left of a plan: a ring that fills, or a disc.
 void drawSign(QPainter& painter, const QRectF& place, const BackupMenuItem& item, const QPalette& palette);
 
+// Cuts a long name, not the number of errors behind it.
+QString elidedTitle(const BackupMenuItem& item, const QFontMetrics& metrics, int width);
+
 }  // namespace kiv

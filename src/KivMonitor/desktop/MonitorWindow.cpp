@@ -55,18 +55,18 @@ class MonitorWindow::Row final : public QWidget {
     QRect place(kMargin + kSign + kGap, (height() - lines * lineHeight()) / 2, textWidth(), lineHeight());
     drawSign(painter, QRectF(kMargin, place.center().y() + 1 - kSign / 2, kSign, kSign), item_, palette());
 
-    const auto drawLine = [&](const std::string& text, const QFont& font) {
-      painter.setFont(font);
-      painter.drawText(place, Qt::AlignVCenter,
-                       painter.fontMetrics().elidedText(QString::fromStdString(text), Qt::ElideRight, place.width()));
-      place.translate(0, lineHeight());
-    };
     QFont semiBold = font();
     semiBold.setWeight(QFont::DemiBold);
-    drawLine(item_.title, semiBold);
+    painter.setFont(semiBold);
+    painter.drawText(place, Qt::AlignVCenter, elidedTitle(item_, painter.fontMetrics(), place.width()));
+    painter.setFont(font());
     painter.setOpacity(kSoftText);
-    if (item_.status) drawLine(*item_.status, font());
-    if (item_.secondLine) drawLine(*item_.secondLine, font());
+    for (const auto& line : {item_.status, item_.secondLine}) {
+      if (!line) continue;
+      place.translate(0, lineHeight());
+      painter.drawText(place, Qt::AlignVCenter,
+                       painter.fontMetrics().elidedText(QString::fromStdString(*line), Qt::ElideRight, place.width()));
+    }
 
     painter.setOpacity(0.15);
     painter.fillRect(kMargin, height() - 1, kWidth - 2 * kMargin, 1, palette().color(QPalette::WindowText));
@@ -78,6 +78,7 @@ class MonitorWindow::Row final : public QWidget {
 
 MonitorWindow::MonitorWindow(Commands commands) : commands_(std::move(commands)) {
   setWindowTitle("Kiv");
+  setAttribute(Qt::WA_ShowWithoutActivating);  // it comes by itself, and somebody may be typing
   const auto button = [this](const char* text, const std::function<void()>& command) {
     auto* const made = newButton(text, this);
     connect(made, &QPushButton::clicked, command);
@@ -133,6 +134,7 @@ void MonitorWindow::draw(const MonitorState& state, bool canOpenKiv) {
   pause_->setVisible(!state.paused);
   resume_->setVisible(state.paused.has_value());
   paused_->setVisible(state.paused.has_value());
+  for (QPushButton* const each : {pause_, resume_}) each->setEnabled(state.canPause);
   paused_->setText(QString::fromStdString(state.paused.value_or("")));
   insteadOfPlans_->setVisible(!state.line.empty());
   line_->setVisible(!state.lineAsksForAppPassword);

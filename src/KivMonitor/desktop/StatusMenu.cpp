@@ -3,10 +3,10 @@
 #include <QGuiApplication>
 #include <algorithm>
 
+#include "KivMonitor/desktop/Images.h"
+
 namespace kiv {
 namespace {
-
-constexpr int kLongestText = 30;  // in heights of a line
 
 QPalette paletteWithReadableLines() {
   QPalette palette = QGuiApplication::palette();
@@ -37,6 +37,7 @@ void StatusMenu::draw(const MonitorState& state, bool canOpenKiv, bool isDrawnBy
   openKiv_->setVisible(canOpenKiv);
   pause_->setVisible(!state.paused);
   paused_->setVisible(state.paused.has_value());
+  for (QAction* const each : {pause_, paused_}) each->setEnabled(state.canPause);
   paused_->setText(text(state.paused.value_or("")));
   lineSeparator_->setVisible(!state.line.empty());
   line_->setVisible(!state.line.empty());
@@ -52,7 +53,7 @@ void StatusMenu::draw(const MonitorState& state, bool canOpenKiv, bool isDrawnBy
   for (size_t i = 0; i < entries_.size(); i++) {
     const BackupMenuItem& item = state.plans[i];
     const Entry& entry = entries_[i];
-    entry.subMenu->setTitle(text(item.title));
+    entry.subMenu->setTitle(escaped(elidedTitle(item, fontMetrics(), longestText())));
     entry.status->setVisible(item.status.has_value());
     entry.status->setText(text(item.status.value_or("")));
     entry.secondLine->setVisible(item.secondLine.has_value());
@@ -77,10 +78,16 @@ StatusMenu::Entry StatusMenu::makeEntry(int64_t planDbId) {
   return entry;
 }
 
-// "&" and, where the panel draws the menu, "_" would underline the next letter.
+int StatusMenu::longestText() const {
+  return 30 * fontMetrics().height();
+}
+
 QString StatusMenu::text(const std::string& text) const {
-  QString shown =
-      fontMetrics().elidedText(QString::fromStdString(text), Qt::ElideRight, kLongestText * fontMetrics().height());
+  return escaped(fontMetrics().elidedText(QString::fromStdString(text), Qt::ElideRight, longestText()));
+}
+
+// "&" and, where the panel draws the menu, "_" would underline the next letter.
+QString StatusMenu::escaped(QString shown) const {
   if (!isDrawnByPanel_) return shown.replace('&', "&&");
   // Qt makes "_" of the first "&" only.
   if (const auto first = shown.replace('_', "__").indexOf('&'); first >= 0) shown.insert(first, '&');

@@ -20,7 +20,9 @@ class StatusMenu final : public QMenu {
  private:
   struct Entry;
   Entry makeEntry(int64_t planDbId);
+  int longestText() const;
   QString text(const std::string& text) const;
+  QString escaped(QString shown) const;
 
   const Commands commands_;
   bool isDrawnByPanel_ = false;
