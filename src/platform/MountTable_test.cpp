@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "core/io/Files.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 namespace {
@@ -71,6 +72,19 @@ TEST_F(MountTableTest, DisksThatCannotBeReadHaveTheirNamesFromLinks) {
   const auto all = read("1 0 8:1 / /mnt rw - vfat /dev/null rw\n");
   EXPECT_EQ(all.at(0).uuid, "12AB-34CD");
   EXPECT_EQ(all.at(0).label, "My Disk");
+}
+
+TEST_F(MountTableTest, NobodyLendsAVolumeTheNameOfAnother) {
+  const std::string image = directory_ + "/image";
+  std::ofstream(image).close();
+  std::filesystem::resize_file(image, 4 << 20);
+  if (!succeeds({"mkfs.ext4", "-q", "-L", "Backups", image})) GTEST_SKIP() << "no mkfs.ext4";
+  std::filesystem::create_directories(files_.disks + "/by-uuid");
+  std::filesystem::create_symlink("/dev/null", files_.disks + "/by-uuid/12AB-34CD");
+  for (const auto& mounted : read("1 0 0:50 / /a rw - fuse /dev/.." + image + " rw,user_id=1000\n" +
+                                  "2 0 0:51 / /b rw - fuse.x /dev/null rw,user_id=1000\n" +
+                                  "3 0 0:52 / /c rw - ext4 /dev/.." + image + " rw\n"))
+    EXPECT_FALSE(mounted.uuid || mounted.label) << mounted.mountPoint;
 }
 
 TEST_F(MountTableTest, StopsWaiting) {

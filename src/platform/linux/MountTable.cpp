@@ -102,10 +102,15 @@ Names mountPointsToHide(const std::string& fstab) {
   return names;
 }
 
+// Every user may mount one, and calls its source what they like. "fuseblk" is for root and has a disk.
+bool isUsersFuse(const MountedFileSystem& mounted) {
+  return mounted.type == "fuse" || mounted.type.starts_with("fuse.");
+}
+
 // A container mounts single files, such as /etc/hosts.
 bool isFile(const MountedFileSystem& mounted) {
   std::error_code error;
-  return mounted.root != "/" && mounted.isLocal && !mounted.type.starts_with("fuse") &&
+  return mounted.root != "/" && mounted.isLocal && !isUsersFuse(mounted) &&
          std::filesystem::is_regular_file(mounted.mountPoint, error);
 }
 
@@ -113,7 +118,8 @@ bool isFile(const MountedFileSystem& mounted) {
 bool probeNames(MountedFileSystem& mounted) {
   const std::unique_ptr<std::remove_pointer_t<blkid_probe>, void (*)(blkid_probe)> probe(
       ::blkid_new_probe_from_filename(mounted.source.c_str()), ::blkid_free_probe);
-  if (!probe || ::blkid_do_safeprobe(probe.get()) != 0) return false;
+  const bool isDisk = probe && ::blkid_probe_get_devno(probe.get()) != 0;
+  if (!isDisk || ::blkid_do_safeprobe(probe.get()) != 0) return false;
   const char* value = nullptr;
   if (::blkid_probe_lookup_value(probe.get(), "UUID", &value, nullptr) == 0) mounted.uuid = value;
   if (::blkid_probe_lookup_value(probe.get(), "LABEL", &value, nullptr) == 0) mounted.label = value;
@@ -166,7 +172,7 @@ Result<std::vector<MountedFileSystem>> SystemMountTable::read() {
     if (!isSystemRoot && (mounted.isPseudo() || isFile(mounted))) continue;
     mounted.isHidden = !isSystemRoot && (isPartOfTheSystem(mounted) || toHide.contains(mounted.mountPoint));
     mounted.isDiskImage = mounted.source.starts_with("/dev/loop");
-    if (mounted.source.starts_with("/dev/") && !probeNames(mounted)) {
+    if (mounted.source.starts_with("/dev/") && !isUsersFuse(mounted) && !probeNames(mounted)) {
       mounted.uuid = linkTo(mounted.source, files_.disks + "/by-uuid");
       mounted.label = linkTo(mounted.source, files_.disks + "/by-label");
     }
