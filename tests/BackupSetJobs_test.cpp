@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "TestRuns.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/upkeep/BackupDeleter.h"
 #include "kivagent/upkeep/BackupSetDownloader.h"
 #include "kivagent/upkeep/BackupSetUploader.h"
@@ -23,7 +24,7 @@ TEST(BackupSetJobs, ASetSurvivesThinningAndAWayToAFolderAndBack) {
 
   BackupSetLocks locks;
   RecordsInUse recordsInUse;
-  LastActivity host;
+  TestJobHost host;
   const StorageServices storage = runs.storage();
   const BackupSetJobServices services{storage, locks, recordsInUse, host};
   const BackupSetJobRequest request{{.createdDate = now(), .uuid = "job"}, runs.storageLocation, runs.plan.planUUID};

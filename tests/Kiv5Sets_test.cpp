@@ -7,6 +7,7 @@
 #include "TestRuns.h"
 #include "backupset/earlier/Kiv5Conversion.h"
 #include "backupset/earlier/TestEarlierSet.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/restore/RestoreJob.h"
 
 namespace kiv {
@@ -87,7 +88,7 @@ TEST_F(Kiv5Set, DamagedPackHidesOnlyWhatItLacks) {
 TEST_F(Kiv5Set, DamagedFilesCrashNoRestore) {
   const Json made = backUp("--keys 0 --compression 0 --packed 1000 --piece 50000");
   RecordsInUse recordsInUse;
-  LastActivity host;
+  TestJobHost host;
   RestoreRequest request{.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = computer_},
                          .storageLocation = storageLocation_,
                          .encryptionPassword = "pässword",

@@ -10,6 +10,7 @@
 #include "backupset/read/CachedFile.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/crypto/Cryptors.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "storage/local/LocalItemFS.h"
 
@@ -414,7 +415,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
       if (date >= kFirstDate + kBackups) continue;
       const std::string destination = whole_ + "/../restored";
       fs::remove_all(destination);
-      LastActivity host;
+      TestJobHost host;
       RestoreJob({.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = runs_.plan.planUUID},
                   .storageLocation = runs_.storageLocation,
                   .backupRecord = record,

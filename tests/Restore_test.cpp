@@ -8,6 +8,7 @@
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/TestRoot.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "kivagent/source/TestBtrfs.h"
 #include "platform/FileACL.h"
@@ -19,7 +20,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // Restores a set that a program without any of our code has written; the same program compares the result.
-class RestoreSet : public testing::Test, public JobHost, private StorageLocationStore {
+class RestoreSet : public testing::Test, private StorageLocationStore {
  protected:
   RestoreSet() {
     registry_.add("folder", [](ItemFSRequest& request) -> Result<OpenedItemFS> {
@@ -81,8 +82,6 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
                           .requestor = {::geteuid(), ::getegid()}};
   }
 
-  void activityDidChange(const Activity& activity) override { last_ = activity; }
-  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override { return location; }
 
   const TestBtrfs disk_;  // before there are threads
@@ -93,7 +92,7 @@ class RestoreSet : public testing::Test, public JobHost, private StorageLocation
   const SecretStore secrets_{cryptor_, kTestRoot.directory};
   const StorageServices storage_{registry_, secrets_, *this};
   RecordsInUse recordsInUse_;
-  Activity last_;
+  TestJobHost host_;
 };
 
 TEST_F(RestoreSet, GivesBackWhatWasBackedUp) {
@@ -108,8 +107,8 @@ TEST_F(RestoreSet, GivesBackWhatWasBackedUp) {
       auto request = this->request(password);
       ASSERT_TRUE(request) << request.error().description();
       request->overwriteExistingFiles = again;
-      RestoreJob(*std::move(request), {storage_, recordsInUse_}, *this).run();
-      EXPECT_EQ(last_.errorCount, 0);
+      RestoreJob(*std::move(request), {storage_, recordsInUse_}, host_).run();
+      EXPECT_EQ(host_.last.errorCount, 0);
       EXPECT_EQ(python(fmt::format("compare {} {}/restored{}", set_, root_, option)), "");
     }
     EXPECT_TRUE(fs::equivalent(root_ + "/restored/large", root_ + "/restored/directory/other name"));
@@ -128,8 +127,8 @@ TEST_F(RestoreSet, GivesBackWhatWasBackedUpWithoutHardLinks) {
   auto request = this->request({});
   ASSERT_TRUE(request) << request.error().description();
   request->destinationParams["path"] = restored;
-  RestoreJob(*std::move(request), {storage_, recordsInUse_}, *this).run();
-  EXPECT_EQ(last_.errorCount, 0);
+  RestoreJob(*std::move(request), {storage_, recordsInUse_}, host_).run();
+  EXPECT_EQ(host_.last.errorCount, 0);
   EXPECT_EQ(python(fmt::format("compare {} {}", set_, restored)), "");
   EXPECT_FALSE(fs::equivalent(restored + "/large", restored + "/directory/other name"));
   ::umount2((restored + "/directory").c_str(), MNT_DETACH);

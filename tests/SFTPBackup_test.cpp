@@ -2,6 +2,7 @@
 #include "TestRuns.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "core/crypto/Random.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "storage/sftp/SFTPLocations.h"
 #include "storage/sftp/TestSFTPServer.h"
@@ -37,7 +38,7 @@ TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
   const std::string restored = server.files() + "/restored";
   const StorageServices storage = runs.storage();
   RecordsInUse recordsInUse;
-  LastActivity host;
+  TestJobHost host;
   server.piecesUntilCut = 60;
   RestoreJob(
       RestoreRequest{.activity = {.createdDate = now(), .uuid = "restore", .backupSetUUID = runs.plan.planUUID},

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "TestRuns.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "kivagent/source/ShareSource.h"
 #include "storage/shares/ShareLocations.h"
@@ -15,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class Shares : public testing::Test, public JobHost {
+class Shares : public testing::Test {
  protected:
   void SetUp() override {
     if (!share_.isPossible) GTEST_SKIP() << TestShare::kImpossible;
@@ -31,8 +32,6 @@ class Shares : public testing::Test, public JobHost {
     for (int i = 0; i < 50; ++i) std::ofstream(at(fmt::format("source/a/{}", i))) << i;
     std::ofstream(at("source/a/b/large")) << std::string(3'000'000, 'x');
   }
-  void activityDidChange(const Activity& activity) override { restore_ = activity; }
-  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
 
   std::string at(const std::string& path) const { return mounted_->mountPoint() + "/" + path; }
   void expectClean(const Activity& activity) {
@@ -46,7 +45,7 @@ class Shares : public testing::Test, public JobHost {
   NetworkVolumes volumes_{runs_.storage().secrets, share_};
   std::shared_ptr<UNCVolume> mounted_;
   BackupRecord record_;
-  Activity restore_;
+  TestJobHost restore_;
 };
 
 TEST_F(Shares, AreBackedUpAndRestored) {
@@ -64,14 +63,14 @@ TEST_F(Shares, AreBackedUpAndRestored) {
                          .requestor = {::geteuid(), ::getegid()}};
   RecordsInUse recordsInUse;
   const StorageServices storage = runs_.storage();
-  RestoreJob(request, {storage, recordsInUse}, *this).run();
-  EXPECT_EQ(restore_.errorCount, 0);
+  RestoreJob(request, {storage, recordsInUse}, restore_).run();
+  EXPECT_EQ(restore_.last.errorCount, 0);
   const std::string compare = fmt::format("diff -r '{}' '{}'", at("source"), at("restored/source"));
   EXPECT_EQ(std::system(compare.c_str()), 0);
 
   request.destinationParams["relativePath"] = "/../..";
-  RestoreJob(request, {storage, recordsInUse}, *this).run();
-  EXPECT_EQ(restore_.errorCount, 1);
+  RestoreJob(request, {storage, recordsInUse}, restore_).run();
+  EXPECT_EQ(restore_.last.errorCount, 1);
 }
 
 TEST_F(Shares, LoseNoFilesWithTheirConnection) {

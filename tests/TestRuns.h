@@ -10,7 +10,6 @@
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
 #include "core/io/Files.h"
-#include "kivagent/activity/JobHost.h"
 #include "kivagent/run/BackupRunner.h"
 #include "platform/Task.h"
 #include "storage/local/FolderLocations.h"
@@ -181,12 +180,6 @@ class TestRuns final : public RunHost,
   std::condition_variable changed_;
   Activity activity_;
   bool isFinished_ = false;
-};
-
-struct LastActivity final : JobHost {
-  void activityDidChange(const Activity& activity) override { last = activity; }
-  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
-  Activity last;
 };
 
 }  // namespace kiv

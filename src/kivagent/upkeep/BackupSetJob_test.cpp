@@ -4,6 +4,7 @@
 
 #include "backupset/read/CachedFile.h"
 #include "core/base/TestRoot.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/upkeep/BackupDeleter.h"
 #include "kivagent/upkeep/BackupSetDownloader.h"
 #include "kivagent/upkeep/BackupSetRecoverer.h"
@@ -56,7 +57,7 @@ struct VersionedItemFS final : MemoryItemFS {
   Location& location;
 };
 
-class BackupSetJobTest : public testing::Test, public JobHost, private StorageLocationStore {
+class BackupSetJobTest : public testing::Test, private StorageLocationStore {
  protected:
   BackupSetJobTest() {
     const auto open = [this](ItemFSRequest&) -> Result<OpenedItemFS> {
@@ -81,7 +82,7 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
     return std::make_unique<Job>(
         std::move(first)...,
         BackupSetJobRequest{std::move(activity), {.dbId = 1, .name = "memory", .providerType = providerType_}, uuid_},
-        BackupSetJobServices{storage_, locks_, inUse_, *this, [](const StorageLocation&, const std::string& planUUID) {
+        BackupSetJobServices{storage_, locks_, inUse_, host_, [](const StorageLocation&, const std::string& planUUID) {
                                return fail("Test", -1, "who is " + planUUID);
                              }});
   }
@@ -90,16 +91,11 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
   std::vector<std::string> run(First... first) {
     const auto job = this->job<Job>(std::move(first)...);
     job->run();
-    EXPECT_TRUE(last_.finishedDate);
-    EXPECT_EQ(last_.errorCount, job->errors().size());
+    EXPECT_TRUE(host_.last.finishedDate);
+    EXPECT_EQ(host_.last.errorCount, job->errors().size());
     std::vector<std::string> errors;
     for (const Error& error : job->errors()) errors.push_back(error.description());
     return errors;
-  }
-  Result<> insertActivityErrors(const std::vector<ActivityError>&, const std::string&) override { return {}; }
-  void activityDidChange(const Activity& activity) override {
-    const std::lock_guard lock(mutex_);  // several jobs may run
-    last_ = activity;
   }
 
   std::string unreadable_, providerType_ = "s3";
@@ -108,8 +104,7 @@ class BackupSetJobTest : public testing::Test, public JobHost, private StorageLo
   Location location_;
   BackupSetLocks locks_;
   RecordsInUse inUse_;
-  std::mutex mutex_;
-  Activity last_;
+  TestJobHost host_;
 
  private:
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override { return location; }
@@ -129,8 +124,8 @@ TEST_F(BackupSetJobTest, DeletesOneSetAndItsCache) {
   EXPECT_THAT(run<BackupDeleter>(), IsEmpty());
   EXPECT_THAT(location_.paths(), ElementsAre("/other/backupconfig.json"));
   EXPECT_FALSE(std::filesystem::exists(cache));
-  EXPECT_EQ(last_.countOfFiles, 4);
-  EXPECT_EQ(last_.countOfBytes, 40);
+  EXPECT_EQ(host_.last.countOfFiles, 4);
+  EXPECT_EQ(host_.last.countOfBytes, 40);
   EXPECT_THAT(run<BackupDeleter>(), IsEmpty()) << "it is gone already";
 
   location_.files[archived] = location_.files["/" + uuid_ + "-glacier/backupconfig.json"] = Bytes(10);
@@ -170,9 +165,9 @@ TEST_F(BackupSetJobTest, LeavesAloneWhatOthersUse) {
     const std::jthread thread([&] { stopped->run(); });
     stopped->requestStop("enough");
   }
-  EXPECT_EQ(last_.message, "Deleting");
-  EXPECT_TRUE(last_.aborted);
-  EXPECT_EQ(last_.errorCount, 0);
+  EXPECT_EQ(host_.last.message, "Deleting");
+  EXPECT_TRUE(host_.last.aborted);
+  EXPECT_EQ(host_.last.errorCount, 0);
   EXPECT_EQ(location_.paths(), before);
   {
     const auto waiting = job<BackupDeleter>();
@@ -195,8 +190,8 @@ TEST_F(BackupSetJobTest, RecoversDeletedFiles) {
   location_.refused.clear();
   EXPECT_THAT(run<BackupSetRecoverer>(), IsEmpty());
   EXPECT_THAT(location_.deleted, ElementsAre("/other/backupconfig.json"));
-  EXPECT_EQ(last_.message, "Recovery complete");
-  EXPECT_EQ(last_.countOfFiles, 1);
+  EXPECT_EQ(host_.last.message, "Recovery complete");
+  EXPECT_EQ(host_.last.countOfFiles, 1);
 }
 
 TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
@@ -216,20 +211,20 @@ TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
   unreadable_ = at("treepacks/00/c");
   EXPECT_THAT(run<BackupSetDownloader>(folder), ElementsAre("unreadable"));
   EXPECT_EQ(copied(), (std::set<std::string>{"blobpacks/00/a", "blobpacks/00/b"})) << "no record without its data";
-  EXPECT_EQ(last_.totalFiles, 2);
+  EXPECT_EQ(host_.last.totalFiles, 2);
   EXPECT_FALSE(inUse_.containsAnyOf(1, uuid_));
 
   // The record is one of a set that is being read, so nobody may delete either.
   unreadable_ = at("blobpacks/00/b");  // which is there
   beforeRead_ = [&] { EXPECT_TRUE(inUse_.contains({1, uuid_, at(record)})); };
   EXPECT_THAT(run<BackupSetDownloader>(folder), IsEmpty());
-  EXPECT_EQ(last_.countOfFiles, 5);
+  EXPECT_EQ(host_.last.countOfFiles, 5);
   EXPECT_TRUE(copied().contains("backupconfig.json"));
   EXPECT_FALSE(copied().contains("temp/x"));
 
   // Settings are the only files that change.
   EXPECT_THAT(run<BackupSetDownloader>(folder), IsEmpty());
-  EXPECT_EQ(last_.countOfFiles, 2);
+  EXPECT_EQ(host_.last.countOfFiles, 2);
 
   const auto before = location_.files;
   std::erase_if(location_.files, [&](const auto& file) { return file.first.contains(uuid_); });
