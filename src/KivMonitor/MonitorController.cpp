@@ -144,7 +144,7 @@ void MonitorController::agentSocketDidConnect() {
 void MonitorController::agentSocketConnectDidFail(const Error& error) {
   ++connectFailureCount_;
   if (error.isErrorWithDomain(AgentSocket::errorDomain, -12))
-    showRefusal();
+    keyWasRefused();
   else
     showNothingBut("Kiv's agent is not running");
 
@@ -173,14 +173,14 @@ void MonitorController::agentSocketDidDisconnect(bool) {
 void MonitorController::kivAgentAPIAuthenticationDidFail(const Error&) {
   surroundings_.disconnect();
   isLoaded_ = false;
-  showRefusal();
+  keyWasRefused();
   if (surroundings_.now() - attemptDate_ >= kPauseBetweenAttempts)
     connectToAgent();
   else
     connectLater();
 }
 
-void MonitorController::showRefusal() {
+void MonitorController::keyWasRefused() {
   ignoresKeychain_ = !ignoresKeychain_;  // the agent may have given up the password that is there
   if (surroundings_.agent.clientKeyExistsButIsUnreadable())
     showNothingBut("Only administrators can see backups until an app password is set");

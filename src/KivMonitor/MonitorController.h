@@ -71,7 +71,7 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   void askNextBackup(const PlanEntry& entry);
   void sendWiFiSSID();
   void showNothingBut(std::string line, bool asksForAppPassword = false);
-  void showRefusal();
+  void keyWasRefused();
 
   PlanEntry* entryOf(const BackupPlan& plan);
   void notifyOfEnd(const PlanEntry& entry);
