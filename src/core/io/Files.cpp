@@ -97,44 +97,41 @@ std::unexpected<Error> mustBeMounted(const std::string& path) {
   return fail(kErrorDomain, -35, fmt::format("Cannot create directory {}; must be mounted", path));
 }
 
-bool isMadeByRootOrUs(int link) {
+std::optional<uid_t> makerOf(int link) {
   struct stat status;
   struct statvfs volume;
-  if (::fstat(link, &status) != 0 || ::fstatvfs(link, &volume) != 0) return false;
-  // Where set-user-id means nothing, root's name does neither: a user may have brought the volume, links and all.
-  if (::geteuid() == 0 && volume.f_flag & ST_NOSUID) return false;
-  return status.st_uid == 0 || status.st_uid == ::geteuid();
+  if (::fstat(link, &status) != 0 || ::fstatvfs(link, &volume) != 0) return std::nullopt;
+  if (status.st_uid == 0 && ::geteuid() == 0 && volume.f_flag & ST_NOSUID) return std::nullopt;
+  return status.st_uid;
 }
 
-// Goes on from a directory, as the kernel would.
-Result<Descriptor> walk(Descriptor directory, const std::string& path, int& links) {
+// Goes on from a directory.
+Result<Descriptor> walk(Descriptor item, const std::string& path, const FollowsLinkOf& followsLinkOf, int& links) {
   constexpr int kStep = O_PATH | O_NOFOLLOW | O_CLOEXEC, kMostLinks = 40;
-  if (path.starts_with('/')) directory = Descriptor(::open("/", kStep));
+  if (path.starts_with('/')) item = Descriptor(::open("/", kStep));
   for (const auto part : std::views::split(path, '/')) {
     const std::string name(part.begin(), part.end());
     if (name.empty()) continue;
-    Descriptor next(::openat(directory.get(), name.c_str(), kStep | O_DIRECTORY));
-    if (!next) {
-      const auto error = posixError(errno, "failed to open directory " + name);
-      const Descriptor link(::openat(directory.get(), name.c_str(), kStep));
-      char target[PATH_MAX];
-      const ssize_t length = ::readlinkat(link.get(), "", target, sizeof(target));
-      if (length < 0) return fail(error);
+    Descriptor next(::openat(item.get(), name.c_str(), kStep | O_DIRECTORY));
+    if (!next) next = Descriptor(::openat(item.get(), name.c_str(), kStep));
+    if (!next) return fail(posixError(errno, "failed to open " + name));
+    char target[PATH_MAX];
+    if (const ssize_t length = ::readlinkat(next.get(), "", target, sizeof(target)); length >= 0) {
       const std::string to(target, static_cast<size_t>(length));
-      if (!isMadeByRootOrUs(link.get())) {
+      if (!followsLinkOf(makerOf(next.get()))) {
         std::error_code ignored;
-        const auto own = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", link.get()), ignored);
+        const auto own = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", next.get()), ignored);
         return fail(kErrorDomain, -1,
                     fmt::format("{} is a link to {}, and another user may have made it. If that is the right place, "
                                 "name it instead of the link",
                                 own.string(), to));
       }
-      if (++links > kMostLinks) return fail(posixError(ELOOP, "failed to open directory " + name));
-      next = TRY(walk(std::move(directory), to, links));
+      if (++links > kMostLinks) return fail(posixError(ELOOP, "failed to open " + name));
+      next = TRY(walk(std::move(item), to, followsLinkOf, links));
     }
-    directory = std::move(next);
+    item = std::move(next);
   }
-  return directory;
+  return item;
 }
 
 }  // namespace
@@ -209,9 +206,13 @@ Result<> ensureParentPathExists(const std::string& path, std::optional<Owner> ow
   return ensureDirectoryExists(parentOf(path), owner);
 }
 
-Result<Descriptor> openDirectory(const std::string& path, std::optional<Owner> owner) {
+Result<Descriptor> openItem(const std::string& path, const FollowsLinkOf& followsLinkOf) {
   int links = 0;
-  const auto found = walk(Descriptor(), path, links);
+  return walk(Descriptor(::open(".", O_PATH | O_CLOEXEC)), path, followsLinkOf, links);
+}
+
+Result<Descriptor> openDirectory(const std::string& path, std::optional<Owner> owner) {
+  const auto found = openItem(path, [](auto maker) { return maker == 0u || maker == ::geteuid(); });
   Descriptor directory;
   if (found) {
     directory = Descriptor(::openat(found->get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));

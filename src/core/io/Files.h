@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -44,6 +45,11 @@ Result<std::vector<std::string>> contentsOfDirectory(const std::string& path);
 // none is made: it would take the place of a volume that is not there (-35).
 Result<> ensureDirectoryExists(const std::string& path, std::optional<Owner> owner = {});
 Result<> ensureParentPathExists(const std::string& path, std::optional<Owner> owner = {});
+// Answers whether to follow a link that this user made. Nobody made those of root on a volume without set-user-id: a
+// user may have brought it, links and all.
+using FollowsLinkOf = std::function<bool(std::optional<uid_t> maker)>;
+// Opens whatever the path leads to (O_PATH), as the kernel would, but asks about each link.
+Result<Descriptor> openItem(const std::string& path, const FollowsLinkOf& followsLinkOf);
 // Opens a directory, given by its full path, in places where other users may have put links to what is not theirs: one
 // on the way or at the end is followed only when root or this process's own user made it. With an owner the directory
 // is made as above when it is missing.

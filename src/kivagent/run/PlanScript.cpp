@@ -11,6 +11,7 @@
 #include "core/base/Text.h"
 #include "core/base/Utf8.h"
 #include "core/base/ZoLog.h"
+#include "core/io/Files.h"
 #include "platform/FileACL.h"
 #include "platform/FileStatus.h"
 #include "platform/MountTable.h"
@@ -100,18 +101,31 @@ Result<> checkVolume(const std::string& path) {
 }  // namespace
 
 Result<PlanScript> validatedScript(const std::string& writtenPath) {
-  std::error_code error;
-  const std::string path = std::filesystem::canonical(writtenPath, error);
-  if (error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory)
-    return refuse(fmt::format("script '{}' does not exist", writtenPath));
-  if (error) return refuse(fmt::format("script '{}': {}", writtenPath, error.message()));
-
+  std::set<std::optional<uid_t>> linkMakers;
+  const auto item = openItem(writtenPath, [&](auto maker) {
+    linkMakers.insert(maker);
+    return true;
+  });
+  if (!item) {
+    const bool isMissing = item.error().isNotFound() || item.error().code() == posix::kENOTDIR;
+    return refuse(isMissing ? fmt::format("script '{}' does not exist", writtenPath)
+                            : fmt::format("script '{}': {}", writtenPath, item.error().description()));
+  }
+  std::error_code ignored;
+  const std::string path = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", item->get()), ignored);
   const auto file = FileStatus::ofPath(path);
   if (!file) return refuse(fmt::format("script '{}': {}", writtenPath, file.error().description()));
   if (file->isDirectory()) return refuse(fmt::format("script '{}' is not a file", writtenPath));
   if (!file->isRegularFile()) return refuse(fmt::format("script '{}' is not a regular file", writtenPath));
 
   Trusted trusted(file->uid);
+  // Else whoever owns the script that the plan means would choose what runs with the rights of another user.
+  for (const auto maker : linkMakers)
+    if (!trusted.user(maker) && maker != ::geteuid())
+      return refuse(
+          fmt::format("Refusing to run script '{}': '{}' leads there through a link of another user. Name the "
+                      "script itself instead.",
+                      path, writtenPath));
   if (const auto problem = problemOf(path, *file, trusted))
     return refuse(fmt::format("Refusing to run script '{}': it {}. {}", path, *problem, kAdvice));
   if (file->uid == 0) TRY(checkVolume(path));

@@ -93,6 +93,16 @@ TEST_F(PlanScriptTest, CountsGroupsAndAccessControlLists) {
   }
 }
 
+TEST_F(PlanScriptTest, FollowsOnlyLinksThatGainNothing) {
+  if (::geteuid() != 0) GTEST_SKIP() << "no right to give a link away";
+  const std::string link = directory_ + "/link";
+  fs::create_symlink("script", link);
+  ASSERT_EQ(::lchown(link.c_str(), 1, 1), 0);
+  EXPECT_THAT(refusalOf(link), HasSubstr("': '" + link + "' leads there through a link of another user"));
+  ASSERT_EQ(::chown(script().c_str(), 1, 1), 0);
+  EXPECT_EQ(refusalOf(link), "");
+}
+
 TEST_F(PlanScriptTest, RunsTheScriptAndLogsItsOutput) {
   write("echo one; echo; printf '\\377\\n'; echo two >&2; printf end; exit $CODE");
   ::setenv("CODE", "0", 1);
