@@ -116,7 +116,10 @@ class Writer {
     if (!isSameKind || !matchesTimespec(dateFromTimespec(existing_->modificationTime), node_.modificationTime))
       return false;
     log(fmt::format("Not overwriting {} because existing file's modification date and size match", path_));
-    if (hasOtherNames_) restore_.hardLinks.add(inodeKey_, {path_, *existing_});
+    // Somebody else's file must not get names where its owner is trusted.
+    const uid_t owner = existing_->uid;
+    if (hasOtherNames_ && (owner == worker_.ownerOf(node_).uid || owner == ::geteuid()))
+      restore_.hardLinks.add(inodeKey_, {path_, *existing_});
     return true;
   }
 
@@ -264,19 +267,23 @@ class Writer {
       if (::ioctl(file, FICLONE, file) != 0 && (errno == EOPNOTSUPP || errno == ENOTTY)) restore_.canClone = false;
     });
     if (!restore_.canClone) return false;
-    contentKey_ = RestoredFiles::keyForContent(node_);
-    const auto source = restore_.clones.find(*contentKey_);
+    cloneKey_ = RestoredFiles::keyForClone(node_, worker_.ownerOf(node_));
+    const auto source = restore_.clones.find(*cloneKey_);
     if (!source) return false;
-    if (const Descriptor from = open(*source); from && ::ioctl(file, FICLONE, from.get()) == 0) return true;
-    restore_.clones.remove(*contentKey_);
+    const Descriptor from = open(*source);
+    const auto status = FileStatus::ofDescriptor(from.get());
+    // Whoever writes to a file can set back its modification time, but not this one.
+    const bool isUnchanged = status && status->changeTime == source->status.changeTime;
+    if (isUnchanged && ::ioctl(file, FICLONE, from.get()) == 0) return true;
+    restore_.clones.remove(*cloneKey_);
     return false;
   }
 
   void registerFile(int file) {
-    if (!hasOtherNames_ && !contentKey_) return;
+    if (!hasOtherNames_ && !cloneKey_) return;
     const auto status = FileStatus::ofDescriptor(file);
     if (!status) return;
-    if (contentKey_) restore_.clones.add(*contentKey_, {path_, *status});
+    if (cloneKey_) restore_.clones.add(*cloneKey_, {path_, *status});
     if (!hasOtherNames_) return;
     // Another worker may have written the same file under another name. Where linking fails, both stay.
     existing_ = *status;
@@ -291,7 +298,7 @@ class Writer {
   const std::string path_;
   const bool isLink_, hasOtherNames_;
   RestoredFiles::Key inodeKey_{};
-  std::optional<RestoredFiles::Key> contentKey_;
+  std::optional<RestoredFiles::Key> cloneKey_;
   std::optional<FileStatus> existing_;  // what is in the place
 };
 

@@ -25,18 +25,17 @@ class RestoreItemWorker final {
   Result<ByteView> readBlob(const BlobLoc& named);
   void requestArchivedObjects(const Node& node);
 
+  Owner ownerOf(const Node& node);  // once it is restored
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
   void applyMetadata(const RestoredItem& item);
   // The last thing to do: an immutable file can't be moved to its place.
   void applyFlags(const RestoredItem& item);
-  bool giveToRequestor(int descriptor);
 
   RestorePass& pass;
   const size_t id;
   BufferSet buffers;
 
  private:
-  bool applyOwner(const RestoredItem& item);
   void applyXattrs(const RestoredItem& item);
   void applyACL(const RestoredItem& item);
   Result<Bytes> readBlobs(const std::vector<BlobLoc>& blobLocs);

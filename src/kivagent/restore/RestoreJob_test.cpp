@@ -11,6 +11,7 @@
 #include <sys/xattr.h>
 
 #include "kivagent/restore/TestRestore.h"
+#include "kivagent/source/TestBtrfs.h"
 #include "platform/FileACL.h"
 #include "platform/XattrSet.h"
 
@@ -331,6 +332,43 @@ TEST_F(RestoreJobTest, LinksToWhatAnEarlierTryHasRestored) {
   };
   EXPECT_EQ(restore(root).countOfFiles, 1);
   EXPECT_EQ(FileStatus::ofPath(at("file"))->nlink, 2);
+
+  if (::geteuid() != 0) return;
+  std::filesystem::remove(at("directory/name"));
+  ASSERT_EQ(::chown(at("file").c_str(), 1234, 1234), 0);  // somebody else's, with any content
+  EXPECT_EQ(restore(root).countOfFiles, 1);
+  EXPECT_EQ(FileStatus::ofPath(at("directory/name"))->uid, 0);
+}
+
+TEST_F(RestoreJobTest, ClonesOnlyWhatNobodyElseCouldChange) {
+  const TestBtrfs disk;
+  if (!disk.isPossible) GTEST_SKIP() << TestBtrfs::kImpossible;
+  const std::string content(100'000, 'x'), changed = disk.mountPoint + "/to/file";
+  const Node node = file(content);
+  Node users = node;
+  users.mac_st_uid = 1234;
+  const Node later = directory({{"file", node}, {"user's", users}});
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path != *later.treeBlobLoc->relativePath) return {};
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    std::fstream(changed) << "y";
+    const timespec times[] = {{}, {node.modificationTime.seconds, node.modificationTime.nanoseconds}};
+    ::utimensat(AT_FDCWD, changed.c_str(), times, 0);
+    return {};
+  };
+  auto toDisk = request(directory({{"file", node}, {"user's", users}, {"later", later}}));
+  toDisk.destinationParams["path"] = disk.mountPoint + "/to";
+  EXPECT_EQ(restore(toDisk).countOfBytes, 3 * content.size()) << "all but the user's second one";
+  EXPECT_EQ(read(disk.mountPoint + "/to/later/file"), content);
+  EXPECT_EQ(read(disk.mountPoint + "/to/later/user's"), content);
+}
+
+TEST_F(RestoreJobTest, OpensWhatWasOnAShareToItsOwnerOnly) {
+  auto fromShare = request(directory({{"file", file("private", 0640)}}, 0));
+  fromShare.backupRecord.localPath = "//nas/home";
+  EXPECT_EQ(restore(fromShare).errorCount, 0) << log();
+  EXPECT_EQ(FileStatus::ofPath(at(""))->mode, S_IFDIR | 0700);
+  EXPECT_EQ(FileStatus::ofPath(at("file"))->mode, S_IFREG | 0740);
 }
 
 TEST_F(RestoreJobTest, WritesWhatItCannotLinkAndClonesWhereItCan) {

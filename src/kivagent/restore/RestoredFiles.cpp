@@ -15,8 +15,9 @@ static RestoredFiles::Key keyFor(const Node& node, std::string text) {
   return key;
 }
 
-RestoredFiles::Key RestoredFiles::keyForContent(const Node& node) {
-  return keyFor(node, {});
+RestoredFiles::Key RestoredFiles::keyForClone(const Node& node, Owner owner) {
+  return keyFor(node, fmt::format("{} {} {} {} ", owner.uid, owner.gid, node.mac_st_mode,
+                                  node.aclBlobLoc ? node.aclBlobLoc->blobIdentifier : ""));
 }
 
 RestoredFiles::Key RestoredFiles::keyForInode(const Node& node) {

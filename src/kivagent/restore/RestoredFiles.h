@@ -7,6 +7,7 @@
 #include <string>
 
 #include "backupset/format/Node.h"
+#include "core/io/Files.h"
 #include "platform/FileStatus.h"
 
 namespace kiv {
@@ -15,7 +16,8 @@ namespace kiv {
 class RestoredFiles final {
  public:
   using Key = std::array<uint8_t, 16>;
-  static Key keyForContent(const Node& node);
+  // Clones are made only where whoever may write the one file may write the other: he could do so while it is cloned.
+  static Key keyForClone(const Node& node, Owner owner);
   // Names with one key were hard links of one another. An inode number alone would not tell: snapshots have the same
   // ones, numbers are used again, and the nodes of a record may come from backups of different days. Where it is in
   // doubt, files are better separate: writing one of them must never change another.

@@ -29,7 +29,8 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
   };
   const bool isLink = !node.isTree() && S_ISLNK(node.mac_st_mode);
   const bool isFromMacOS = node.computerOSType == Node::kMacOS;
-  const bool ownerIsSet = applyOwner(item);
+  const Owner owner = ownerOf(node);
+  const bool ownerIsSet = ::fchownat(item.descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
   if (!ownerIsSet) log("Failed to set ownership");
 
   if (isFromMacOS) {
@@ -39,7 +40,7 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
 
   // Changing the owner has cleared some bits. Those that give the owner's rights away are for the right one only.
   mode_t mode = isFromMacOS ? node.mac_st_mode & 07777 : node.isTree() ? 0755 : 0644;
-  if (pass.restore.isFromNetworkShare) mode |= 0777;
+  if (pass.restore.isFromNetworkShare) mode |= 0700;
   if (!ownerIsSet) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
   if (!isLink && ::fchmod(item.descriptor, mode) != 0) log("Failed to set mode");
 
@@ -48,20 +49,13 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
   if (::utimensat(item.descriptor, "", times, AT_EMPTY_PATH) != 0) log("Failed to set modification time");
 }
 
-bool RestoreItemWorker::giveToRequestor(int descriptor) {
-  const Owner& owner = pass.restore.requestor;
-  return ::fchownat(descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
-}
-
-bool RestoreItemWorker::applyOwner(const RestoredItem& item) {
+Owner RestoreItemWorker::ownerOf(const Node& node) {
   Restore& restore = pass.restore;
-  const Node& node = item.node;
-  if (node.computerOSType != Node::kMacOS || restore.isFromNetworkShare) return giveToRequestor(item.descriptor);
+  if (node.computerOSType != Node::kMacOS || restore.isFromNetworkShare) return restore.requestor;
   // Names, since ids differ between computers.
   const auto uid = node.userName ? restore.names.uidForUserName(*node.userName) : std::nullopt;
   const auto gid = node.groupName ? restore.names.gidForGroupName(*node.groupName) : std::nullopt;
-  const Owner owner = uid && gid ? Owner{*uid, *gid} : Owner{node.mac_st_uid, node.mac_st_gid};
-  return ::fchownat(item.descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
+  return uid && gid ? Owner{*uid, *gid} : Owner{node.mac_st_uid, node.mac_st_gid};
 }
 
 Result<Bytes> RestoreItemWorker::readBlobs(const std::vector<BlobLoc>& blobLocs) {

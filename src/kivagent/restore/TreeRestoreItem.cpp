@@ -70,7 +70,8 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
     TemporaryName::removeOld(descriptor(), worker.pass.restore.agentStart);
     handsOnACL_ = ::fgetxattr(descriptor(), kInheritedACL, nullptr, 0) > 0;
   } else {
-    worker.giveToRequestor(descriptor());
+    const Owner& owner = worker.pass.restore.requestor;
+    ::fchown(descriptor(), owner.uid, owner.gid);
     for (const char* acl : {kACL, kInheritedACL}) ::fremovexattr(descriptor(), acl);  // it has none of its own yet
   }
   return {};
