@@ -30,7 +30,8 @@ void addListedItem(ItemsByName& items, Item item, const std::string& directoryPa
 }
 
 bool mayBeUnlisted(Date stored) {
-  return std::chrono::abs(now() - stored) < std::chrono::minutes(10);
+  constexpr auto kLately = std::chrono::minutes(10);
+  return stored > now() - kLately && stored < now() + kLately;
 }
 
 std::vector<std::string> separateVersionIds(std::string_view versionIds) {

@@ -36,7 +36,7 @@ std::string pathOfVersion5Pack(int64_t storageLocationDbId, const std::string& r
 
 // The clean-up goes by access times, which many systems don't keep. Once a day is enough for it.
 void touchAccessTime(int file, const struct stat& status, const std::string& path) {
-  if (time(nullptr) - status.st_atim.tv_sec < 86'400) return;
+  if (status.st_atim.tv_sec > time(nullptr) - 86'400) return;
   const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_NOW}, {.tv_sec = 0, .tv_nsec = UTIME_OMIT}};
   if (::futimens(file, times) != 0) LOG_DEBUG("failed to update access time of {}: {}", path, ::strerrordesc_np(errno));
 }

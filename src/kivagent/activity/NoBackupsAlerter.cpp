@@ -26,7 +26,7 @@ void NoBackupsAlerter::checkForNoBackups(NoBackupsAlerterHost& host) {
   for (const BackupPlan& plan : *plans) {
     const auto since = plan.lastBackedUp ? plan.lastBackedUp : plan.creationDate;
     if (!plan.noBackupsAlertDays || !since) continue;
-    const double elapsedDays = std::chrono::duration<double, std::chrono::days::period>(now() - *since).count();
+    const double elapsedDays = (secondsSince1970(now()) - secondsSince1970(*since)) / 86'400;
     if (elapsedDays <= static_cast<double>(*plan.noBackupsAlertDays)) continue;
     const auto count = static_cast<int64_t>(elapsedDays);
     LOG_INFO("notifying listeners: backup plan {} ({}): no complete backup for {} days", plan.name.value_or(""),

@@ -153,8 +153,7 @@ void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& rec
   forEachTreepack(set, stop_, errors, [&](std::string_view relativePath, const struct stat& file) {
     if (changed) return;
     if (neededPaths->contains(lowercase(relativePath))) return kept.add(file);
-    const auto lastUse = std::max(file.st_atim.tv_sec, file.st_mtim.tv_sec);
-    if (now() - Date(std::chrono::seconds(lastUse)) < 48h) {
+    if (dateFromTimespec({std::max(file.st_atim.tv_sec, file.st_mtim.tv_sec), 0}) > now() - 48h) {
       ++skipped;
       return;
     }
@@ -196,7 +195,7 @@ void CacheCleaner::removeOrphanedTreepacks(const CachedBackupSet& set) {
     if (paths.contains(lowercase(relativePath))) return;
     const Date date = dateFromTimespec({file.st_mtim.tv_sec, file.st_mtim.tv_nsec});
     // A backup caches a pack before the index knows of it.
-    if (now() - date < 24h) {
+    if (date > now() - 24h) {
       ++skipped;
       return;
     }

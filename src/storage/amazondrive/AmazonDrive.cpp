@@ -116,7 +116,7 @@ CloudClient clientFor(CloudServices& services, const StorageLocationOptions& opt
         if (!token) return failure("Amazon's reply contains no access token");
         AccessToken granted{.text = *token};
         if (const auto seconds = json::integer(reply, "expires_in"))
-          granted.expirationDate = now() + std::chrono::seconds(*seconds);
+          granted.expirationDate = dateFromSeconds(secondsSince1970(now()) + static_cast<double>(*seconds));
         return granted;
       });
 }

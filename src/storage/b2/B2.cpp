@@ -96,7 +96,7 @@ Item itemOf(const Json& file, const std::string& prefix, const std::string& dire
   item.itemId = json::text(file, "fileId").value_or("");
   item.fileSize = json::unsignedInteger(file, "contentLength").value_or(0);
   if (const auto milliseconds = json::integer(file, "uploadTimestamp"))
-    item.fileLastModified = Date(std::chrono::seconds(*milliseconds / 1000));
+    item.fileLastModified = dateFromTimespec({*milliseconds / 1000, 0});
   // That of a file in parts is "none", and one that was never checked has a prefix.
   if (const auto sha1 = json::text(file, "contentSha1"); sha1 && sha1->size() == 40) item.checksum = "sha1:" + *sha1;
   return item;

@@ -9,7 +9,7 @@ namespace {
 constexpr auto kRenewedBefore = std::chrono::minutes(15);
 
 bool isFresh(const std::optional<AccessToken>& token) {
-  return token && (!token->expirationDate || *token->expirationDate - now() >= kRenewedBefore);
+  return token && (!token->expirationDate || *token->expirationDate >= now() + kRenewedBefore);
 }
 
 }  // namespace

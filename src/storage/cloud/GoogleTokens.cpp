@@ -66,7 +66,8 @@ Result<AccessToken> googleAccessToken(const CloudReply& reply, std::string_view 
   uint64_t seconds = googleNumber(json, "expires_in").value_or(0);
   if (seconds == 0) seconds = 3'600;
   LOG_DEBUG("the access token expires in {} seconds", seconds);
-  return AccessToken{.text = *text, .expirationDate = now() + std::chrono::seconds(seconds)};
+  return AccessToken{.text = *text,
+                     .expirationDate = dateFromSeconds(secondsSince1970(now()) + static_cast<double>(seconds))};
 }
 
 std::optional<uint64_t> googleNumber(const Json& object, std::string_view key) {
