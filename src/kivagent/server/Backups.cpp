@@ -224,7 +224,9 @@ Result<> stopBackupPlan(KivServer& server, int64_t planDbId) {
 
 Result<Bytes> activityLog(KivServer& server, const std::string& activityUUID) {
   const Activity activity = TRY(server.activities.activityWithUUID(activityUUID));
-  return contentsOfFile(activity.activityLogPath.value_or(""));
+  auto log = contentsOfFile(activity.activityLogPath.value_or(""));
+  if (!log && log.error().isNotFound() && !activity.finishedDate) return Bytes();  // its first line is still to come
+  return log;
 }
 
 Result<> sendTestEmail(KivServer& server, const Json& request) {

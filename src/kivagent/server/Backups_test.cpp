@@ -140,6 +140,15 @@ struct FailingItemFS final : MemoryItemFS {
   Store& store;
 };
 
+TEST_F(BackupsTest, LogIsMissingOnlyOnceTheActivityHasEnded) {
+  Activity activity{.uuid = "activity", .message = "", .activityLogPath = at("log")};
+  valueOf(server_->activities.insertActivity(activity));
+  EXPECT_THAT(valueOf(activityLog(*server_, "activity")), IsEmpty());
+  activity.finishedDate = now();
+  valueOf(server_->activities.updateActivity(activity));
+  EXPECT_EQ(activityLog(*server_, "activity").error().code(), -2);
+}
+
 TEST_F(BackupsTest, PasswordChangeThatBreaksOffLocksNothing) {
   FailingItemFS::Store store;
   server_->registry.add("s3", [&](ItemFSRequest&) -> Result<OpenedItemFS> {
