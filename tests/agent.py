@@ -72,26 +72,18 @@ class AgentTest(unittest.TestCase):
     def start(self):
         own = {"KIV_ROOT": str(self.directory / "root"), "KIV_API_PORT": str(self.ports[0]),
                "KIV_PUSH_PORT": str(self.ports[1])}
-        self.process = subprocess.Popen([PROGRAM], env=os.environ | own | self.environment)
-        self.agent = wait_for(self.first_log_in, "the agent to answer")
-
-    def first_log_in(self):
-        try:
-            return self.log_in()
-        except AgentError as error:
-            if error.code != -46:  # or it was signed in the second before the agent began to listen
-                raise
-            return None
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as service_manager:
+            service_manager.bind("")  # any name that is free
+            service_manager.settimeout(DEADLINE)
+            own["NOTIFY_SOCKET"] = "@" + service_manager.getsockname()[1:].decode()
+            self.process = subprocess.Popen([PROGRAM], env=os.environ | own | self.environment)
+            self.assertEqual(service_manager.recv(100), b"READY=1")
+        self.agent = self.log_in()
 
     def log_in(self, password=None):
-        self.assertIsNone(self.process.poll(), "the agent has ended")
-        try:
-            agent = Agent(self.directory / "root", *self.ports, password=password)
-            agent.post("/api/v1/login")
-            socket.create_connection(("127.0.0.1", agent.push_port)).close()  # which may open a second later
-            return agent
-        except OSError:
-            return None
+        agent = Agent(self.directory / "root", *self.ports, password=password)
+        agent.post("/api/v1/login")
+        return agent
 
     def end(self, with_signal=signal.SIGTERM):
         if self.process.poll() is None:

@@ -37,7 +37,8 @@ void LoopbackServer::cutOff() {
   if (thread_.joinable()) thread_.join();
 }
 
-void LoopbackServer::start(int32_t port, Serve serve) {
+void LoopbackServer::start(int32_t port, std::function<void()> isListening, Serve serve) {
+  isListening_ = std::move(isListening);
   serve_ = std::move(serve);
   port_ = port;
   auto ready = takePort();
@@ -89,6 +90,7 @@ Result<> LoopbackServer::listen() {
   TRY(closedOn(error));
   listeningSince_ = std::chrono::steady_clock::now() - now().time_since_epoch() % std::chrono::seconds(1);
   if (port_ == 0) port_ = acceptor_.local_endpoint().port();
+  if (isListening_) isListening_();
   return {};
 }
 

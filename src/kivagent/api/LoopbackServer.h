@@ -55,7 +55,8 @@ class LoopbackServer final {
   LoopbackServer() : acceptor_(context_), pause_(context_), logPause_(context_) {}
   ~LoopbackServer();
 
-  void start(int32_t port, Serve serve);  // once. Port 0: any that is free
+  // Once. Port 0: any that is free. `isListening` is called when the first client can connect.
+  void start(int32_t port, std::function<void()> isListening, Serve serve);
   int32_t port() const { return port_; }
   // In whole seconds since 1970, by the clock of now. What a client signed earlier was meant for whoever had the port
   // then, and may have been collected there. Any thread.
@@ -90,6 +91,7 @@ class LoopbackServer final {
   // The beginning of the second in which it began to listen.
   std::atomic<std::chrono::steady_clock::time_point> listeningSince_ = std::chrono::steady_clock::time_point::max();
   Serve serve_;
+  std::function<void()> isListening_;
   std::promise<void> ended_;
   const std::future<void> end_ = ended_.get_future();
   std::jthread thread_;

@@ -17,8 +17,9 @@ class RequestManager final {
   explicit RequestManager(APIHost& host) : host_(host) {}
   ~RequestManager();  // waits for the requests that run
 
-  void start(int32_t port) {
-    server_.start(port, [this](LoopbackServer::Socket socket) { return serve(std::move(socket)); });
+  void start(int32_t port, std::function<void()> isListening = {}) {
+    server_.start(port, std::move(isListening),
+                  [this](LoopbackServer::Socket socket) { return serve(std::move(socket)); });
   }
   int32_t port() const { return server_.port(); }
   int64_t listeningSince() const { return server_.listeningSince(); }

@@ -72,8 +72,10 @@ WebSocketManager::~WebSocketManager() {
   stop();
 }
 
-void WebSocketManager::start(int32_t port, APIHost& host, const RequestManager& requests) {
-  server_.start(port, [&, this](LoopbackServer::Socket socket) { return serve(std::move(socket), host, requests); });
+void WebSocketManager::start(int32_t port, APIHost& host, const RequestManager& requests,
+                             std::function<void()> isListening) {
+  server_.start(port, std::move(isListening),
+                [&, this](LoopbackServer::Socket socket) { return serve(std::move(socket), host, requests); });
 }
 
 void WebSocketManager::stop() {

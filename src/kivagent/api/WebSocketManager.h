@@ -19,7 +19,7 @@ class WebSocketManager final : public KivServerDelegate {
   ~WebSocketManager() override;
 
   // The signature of a handshake is also that of a GET request. So it counts only since the agent has both ports.
-  void start(int32_t port, APIHost& host, const RequestManager& requests);
+  void start(int32_t port, APIHost& host, const RequestManager& requests, std::function<void()> isListening = {});
   int32_t port() const { return server_.port(); }
   void stop();  // takes a second at most
 

@@ -21,6 +21,7 @@
 #include "kivagent/settings/AgentCrashReport.h"
 #include "platform/CrashHandler.h"
 #include "platform/ProcessPriority.h"
+#include "platform/ServiceManager.h"
 #include "platform/System.h"
 #include "storage/sftp/SFTPServerImpl.h"
 
@@ -121,10 +122,16 @@ Result<> runAgent() {
   RequestHandlers handlers(*server, sync, pushes);
   RequestManager requests(handlers);
   const SignalHandler signals(*server, sync, requests, pushes);
+  int closedPorts = 2;  // on the main queue
+  const auto portIsOpen = [&] {
+    queue.post([&] {
+      if (--closedPorts == 0) ServiceManager::tellReady();  // it goes on without; the log says so
+    });
+  };
   queue.post([&] {
     server->finishInit([&sync] { return sync.start(); });
-    pushes.start(constants.webSocketPort, handlers, requests);
-    requests.start(constants.agentRequestPort);
+    pushes.start(constants.webSocketPort, handlers, requests, portIsOpen);
+    requests.start(constants.agentRequestPort, portIsOpen);
     if (server->initializationErrors().empty()) return;
     // Clients can ask why until then. A full disk may have room again when the service starts the agent anew.
     queue.after(kNextBeginning, [] {
