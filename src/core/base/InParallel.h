@@ -8,6 +8,7 @@
 
 #include "core/base/Result.h"
 #include "core/base/ThreadIfAllowed.h"
+#include "core/base/WithinMemory.h"
 
 namespace kiv {
 
@@ -29,7 +30,7 @@ auto inParallel(const Items& items, Work&& work, size_t mostThreads = 8) {
       const auto& item = *next++;
       [[maybe_unused]] const size_t index = begun++;
       lock.unlock();
-      auto done = work(item);
+      auto done = withinMemory([&] { return work(item); });
       lock.lock();
       if (!result) return;
       if (!done)

@@ -28,6 +28,11 @@ TEST(InParallelTest, GivesTheValuesInTheOrderOfTheItems) {
   EXPECT_EQ(values.value(), items);
 }
 
+TEST(InParallelTest, FailsWithoutMemory) {
+  const auto result = inParallel(std::vector<int>(4), [](int) -> Result<> { throw std::bad_alloc(); });
+  EXPECT_EQ(result.error().domain(), kPosixErrorDomain);
+}
+
 TEST(InParallelTest, BeginsNoMoreAfterAFailure) {
   const std::vector<int> items(1000);
   std::atomic<int> begun = 0;

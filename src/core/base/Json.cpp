@@ -6,7 +6,7 @@
 #include <cmath>
 #include <limits>
 
-#include "core/base/Result.h"
+#include "core/base/WithinMemory.h"
 
 namespace kiv::json {
 
@@ -104,7 +104,7 @@ void setDate(Json& object, std::string_view key, const std::optional<Date>& date
 std::expected<Json, Error> parse(ByteView text) {
   if (isNestedTooDeeply(textOf(text))) return fail("JSONErrorDomain", -1, "JSON is nested too deeply");
   try {
-    return Json::parse(text.begin(), text.end());
+    return withinMemory([&] { return Result<Json>(Json::parse(text.begin(), text.end())); });
   } catch (const Json::parse_error& error) {
     // The library's own message quotes the text, which may hold secrets.
     return fail("JSONErrorDomain", -1, fmt::format("invalid JSON at byte {}", error.byte));

@@ -15,6 +15,7 @@
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/Kiv5RestoreSource.h"
 #include "kivagent/restore/TemporaryName.h"
@@ -47,7 +48,8 @@ void RestoreJob::run() {
   noIdleSleep.activate();
   job_.begin("Restore");
   writeHeader();
-  if (const auto restored = restore(); !restored) restore_.errorOccurred(restored.error());
+  if (const auto restored = withinMemory([this] { return restore(); }); !restored)
+    restore_.errorOccurred(restored.error());
   recordInUse_.reset();
   job_.log.writeLine("Kiv restore activity ended");
   if (request_.storageLocation.managed && restore_.manner.storesLog && slfs_) saveLog();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/ThreadIfAllowed.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 
@@ -35,10 +36,15 @@ RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
 void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
   remainingDirectories_ = static_cast<size_t>(std::ranges::count(selectedItems, 0u, &NodeRestoreItem::index));
   stack.push(std::move(selectedItems));
+  const auto work = [this](size_t id) {
+    const auto worked = withinMemory([&] { RestoreItemWorker(*this, id).run(); });
+    if (worked) return;
+    restore.errorOccurred(worked.error());
+    restore.job.requestStop(worked.error().description());
+  };
   std::vector<std::jthread> workers;
-  for (size_t id = 1; id < kThreadCount; ++id)
-    workers.push_back(threadIfAllowed([this, id] { RestoreItemWorker(*this, id).run(); }));
-  RestoreItemWorker(*this, 0).run();
+  for (size_t id = 1; id < kThreadCount; ++id) workers.push_back(threadIfAllowed([&, id] { work(id); }));
+  work(0);
 }
 
 void RestorePass::selectedDirectoryDidFinish() {

@@ -6,6 +6,7 @@
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -24,7 +25,7 @@ SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string sear
       unfinishedPlans_(plans_.size()) {
   for (const BackupPlan& plan : plans_) {
     threads_.emplace_back([this, &plan] {
-      auto searched = searchBackupPlan(plan);
+      auto searched = withinMemory([&] { return searchBackupPlan(plan); });
       // What a stop interrupts fails in its own words.
       if (!searched && stop_.stop_requested()) searched = opShouldContinue();
       if (!searched) LOG_ERROR("search error: {}", searched.error());

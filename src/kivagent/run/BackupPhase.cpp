@@ -6,6 +6,7 @@
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ThreadIfAllowed.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupItemWorker.h"
 #include "kivagent/run/Calculation.h"
@@ -45,7 +46,12 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
   const std::stop_callback stopWithRun(runStop, [&] { stop.request_stop(); });
   std::vector<std::jthread> threads;
   for (size_t i = 0; i < count; ++i) {
-    auto thread = threadIfAllowed([&, i] { workers[i]->run(stop.get_token(), throttle); });
+    auto thread = threadIfAllowed([&, i] {
+      const auto worked = withinMemory([&] { workers[i]->run(stop.get_token(), throttle); });
+      if (worked) return;
+      pass.run.errors.errorOccurred(worked.error());
+      pass.run.control.stop(worked.error().description());
+    });
     if (!thread.joinable()) break;
     threads.push_back(std::move(thread));
   }

@@ -8,6 +8,7 @@
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ThreadIfAllowed.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupPhase.h"
 #include "kivagent/run/IndexRebuild.h"
@@ -149,7 +150,7 @@ void BackupRunner::runPlan() {
       run_.log.writeLine("Preventing computer sleep while backing up");
       noIdleSleep.activate();
     }
-    doRunPlan();
+    if (const auto ran = withinMemory([this] { doRunPlan(); }); !ran) run_.errors.errorOccurred(ran.error());
     run_.progress.phase = RunPhase::cleaningUp;
     if (prepared_) {
       if (const auto reloaded = reloadIndexForCheck(run_, *prepared_); !reloaded)

@@ -2,6 +2,8 @@
 
 #include "core/base/Text.h"
 #include "core/base/ThreadIfAllowed.h"
+#include "core/base/WithinMemory.h"
+#include "core/base/ZoLog.h"
 
 namespace kiv {
 namespace {
@@ -84,8 +86,11 @@ std::jthread startCalculation(Run& run, const PreparedRun& prepared) {
     starts.push_back({folder.get(), record ? record->node : nullptr});
   }
   return threadIfAllowed([&run, &prepared, starts = std::move(starts)](const std::stop_token& stop) {
-    Calculation calculation(run, prepared, stop);
-    for (const Start& start : starts) calculation.count(start);
+    const auto counted = withinMemory([&] {
+      Calculation calculation(run, prepared, stop);
+      for (const Start& start : starts) calculation.count(start);
+    });
+    if (!counted) LOG_WARN("the folders' size stays unknown: {}", counted.error());
     run.progress.calculating = false;
   });
 }

@@ -1,5 +1,6 @@
 #include "kivagent/run/FileContent.h"
 
+#include "core/base/WithinMemory.h"
 #include "kivagent/run/BackupItemWorker.h"
 
 namespace kiv {
@@ -40,8 +41,8 @@ bool FileContent::putChunk(BackupItemWorker& worker, bool isHelp) {
     TRY(worker.runState().control.opShouldContinue());
     return worker.putBlob(buffer.first(*length), path_, folder_, memory ? &*memory : nullptr);
   };
-  auto put = store();
-  memory.reset();  // whoever reads the next chunk may be waiting for it, with the lock held
+  auto put = withinMemory(store);  // others wait for its end
+  memory.reset();                  // whoever reads the next chunk may be waiting for it, with the lock held
 
   lock.lock();
   if (put) {

@@ -3,6 +3,7 @@
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/Sleep.h"
 #include "core/base/Text.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -26,7 +27,7 @@ void BackupSetJob::run() {
   job_.begin(kind_.name);
   job_.log.writeLine(fmt::format("{} backup set {} {} {}", kind_.doing, request_.backupSetUUID, kind_.preposition,
                                  request_.storageLocation.name.value_or("")));
-  if (const auto worked = waitAndWork(); !worked) errorOccurred(worked.error());
+  if (const auto worked = withinMemory([this] { return waitAndWork(); }); !worked) errorOccurred(worked.error());
   job_.log.writeLine(fmt::format("Kiv {} activity ended", lowercase(kind_.name)));
   message_ = kind_.done;
   job_.end();
