@@ -52,7 +52,7 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   const APIAuthenticator authenticator = this->authenticator();
   const Bytes encrypted = method == "GET" ? Bytes() : authenticator.encrypt(bytesOf(body));
   const std::string date = std::to_string(wholeSecondsSince1970(now()));
-  WriteBuffer reply;
+  WriteBuffer reply(1 << 30);  // the longest are logs
   HTTPTransactionImpl transaction(url, std::string(method), reply);
   transaction.setStayOnThisComputer(true);
   transaction.setRequestHeader(clientUUID_, apiheader::kClientUUID);

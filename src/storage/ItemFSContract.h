@@ -127,6 +127,8 @@ TEST_P(ItemFSContract, ReadsRanges) {
   Bytes buffer(10);
   const auto longer = read(ByteRange{0, 20}, "object", buffer);
   EXPECT_TRUE(!longer || (*longer == 10 && std::ranges::equal(buffer, ByteView(written).first(10))));
+  const auto cut = read(std::nullopt, "object", buffer);
+  EXPECT_TRUE(!cut || (*cut == 10 && std::ranges::equal(buffer, ByteView(written).first(10))));
   const auto beyond = read(ByteRange{99'995, 10}, "object", buffer);
   EXPECT_TRUE(!beyond || *beyond < 10) << "more than there is";
 }

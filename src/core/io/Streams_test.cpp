@@ -136,15 +136,15 @@ TEST(WriteBuffer, NeverWritesPastFixedMemory) {
   WriteBuffer buffer(ByteSpan(memory).first(10));
   ASSERT_TRUE(buffer.appendBytes(counting(7)));
   EXPECT_EQ(buffer.appendBytes(counting(4)).error().code(), -49);
-  ASSERT_TRUE(buffer.appendBytes(counting(3)));
   EXPECT_EQ(buffer.length(), 10);
   EXPECT_EQ(memory[9], 2);
   EXPECT_EQ(memory[10], 0xEE);
   buffer.reset();
   EXPECT_EQ(buffer.length(), 0);
 
-  WriteBuffer growing;
+  WriteBuffer growing(300);
   ASSERT_TRUE(growing.appendBytes(counting(300)));
+  EXPECT_EQ(growing.appendBytes(counting(1)).error().code(), -49);
   EXPECT_EQ(growing.toData(), counting(300));
 }
 

@@ -1,6 +1,10 @@
 #include "core/io/WriteBuffer.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+
+#include "core/base/WithinMemory.h"
 
 namespace kiv {
 
@@ -10,14 +14,15 @@ void WriteBuffer::reset() {
 }
 
 Result<> WriteBuffer::appendBytes(ByteView bytes) {
-  if (!isFixed_) {
-    grown_.insert(grown_.end(), bytes.begin(), bytes.end());
-    return {};
+  const ByteView fitting = bytes.first(std::min<uint64_t>(bytes.size(), mostBytes_ - length()));
+  if (isFixed_) {
+    std::ranges::copy(fitting, fixed_.begin() + static_cast<ptrdiff_t>(length_));
+    length_ += fitting.size();
+  } else {
+    TRY(withinMemory([&] { grown_.insert(grown_.end(), fitting.begin(), fitting.end()); }));
   }
-  if (bytes.size() > fixed_.size() - length_) return fail("WriteBufferErrorDomain", -49, "output buffer is too small");
-  std::ranges::copy(bytes, fixed_.begin() + static_cast<ptrdiff_t>(length_));
-  length_ += bytes.size();
-  return {};
+  if (fitting.size() == bytes.size()) return {};
+  return fail(errorDomain, kTooSmall, fmt::format("more than the {} bytes that were expected", mostBytes_));
 }
 
 }  // namespace kiv

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string_view>
 #include <utility>
 
 #include "core/base/Bytes.h"
@@ -8,11 +9,16 @@
 namespace kiv {
 
 // Collects a reply: in memory of its own that grows, or in the caller's fixed memory, so that a ranged download lands
-// where it is wanted. More than the fixed memory holds is refused with -49 and nothing is written past its end.
+// where it is wanted. What is too much for either is refused with -49: then the buffer holds the beginning.
 class WriteBuffer {
  public:
-  WriteBuffer() = default;
-  explicit WriteBuffer(ByteSpan fixed) : fixed_(fixed), isFixed_(true) {}
+  static constexpr std::string_view errorDomain = "WriteBufferErrorDomain";
+  static constexpr int64_t kTooSmall = -49;
+  // Enough for what services answer in words: a page of a listing has some megabytes.
+  static constexpr uint64_t kLongestAnswer = 64 << 20;
+
+  explicit WriteBuffer(uint64_t mostBytes = kLongestAnswer) : mostBytes_(mostBytes) {}
+  explicit WriteBuffer(ByteSpan fixed) : mostBytes_(fixed.size()), fixed_(fixed), isFixed_(true) {}
 
   void reset();
   Result<> appendBytes(ByteView bytes);
@@ -22,6 +28,7 @@ class WriteBuffer {
   Bytes takeGrown() { return std::exchange(grown_, {}); }  // nothing from fixed memory, whose owner has it
 
  private:
+  uint64_t mostBytes_;
   Bytes grown_;
   ByteSpan fixed_;
   size_t length_ = 0;

@@ -282,6 +282,7 @@ Result<Item> AmazonDrive::itemInFolder(const Folder& folder, const std::string& 
 Result<CloudReply> AmazonDrive::download(CloudRequest request, const std::string& itemId, const std::string&,
                                          DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
   request.method = "GET";
+  request.isDownload = true;
   request.url = fmt::format("{}nodes/{}/content", endpoint_.contentURL, escaped(itemId));
   return client_.perform(request, dtd, opDelegate);
 }

@@ -245,6 +245,7 @@ Result<ItemsByName> B2::itemsByNameInDirectory(const std::string& path, OpDelega
 
 Result<CloudReply> B2::download(CloudRequest request, const std::string& path, OpDelegate* opDelegate) {
   request.method = "GET";
+  request.isDownload = true;
   request.url = "/file" + escaped(path);
   request.timeoutSeconds = kTimeout;
   auto reply = client_.perform(request, nullptr, opDelegate);

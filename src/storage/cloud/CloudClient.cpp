@@ -1,5 +1,7 @@
 #include "storage/cloud/CloudClient.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <random>
@@ -18,6 +20,12 @@ using Seconds = CloudClock::Seconds;
 constexpr Seconds kAwaitedEnd{15};
 constexpr double kAwaitedSilence = 30;
 constexpr std::string_view kBearer = "Bearer ";
+
+// No backup set has longer ones, and one that takes half of the memory could not be unpacked.
+uint64_t longestObject() {
+  static const uint64_t memory = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+  return std::min<uint64_t>(2'000'000'000, memory / 2);
+}
 
 bool isLostConnection(const Error& error) {
   return error.isErrorWithDomain(kURLErrorDomain, -1005);
@@ -90,7 +98,8 @@ Result<CloudReply> CloudClient::perform(const CloudRequest& request, DataTransfe
 
 Result<CloudReply> CloudClient::send(const CloudRequest& request, CloudTransfer& transfer) const {
   const auto [url, host] = CloudAddress::of(request.url, services_.cloudURL);
-  WriteBuffer buffer = request.into ? WriteBuffer(*request.into) : WriteBuffer();
+  WriteBuffer buffer = request.into ? WriteBuffer(*request.into)
+                                    : WriteBuffer(request.isDownload ? longestObject() : rules_.longestAnswer);
   HTTPTransactionImpl transaction(url, request.method, buffer);
   transaction.setAllowConstrainedNetworkAccess(allowConstrained_);
   transaction.setAllowExpensiveNetworkAccess(allowExpensive_);

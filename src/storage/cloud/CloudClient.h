@@ -23,7 +23,8 @@ struct CloudRequest {
   std::string url;  // escaped: ASCII only
   HTTPHeaders headers;
   HTTPBody body;
-  std::optional<ByteSpan> into;  // where an object goes; more than fits is refused
+  bool isDownload = false;       // the reply is an object, which may be longer than any answer
+  std::optional<ByteSpan> into;  // where it goes; more than fits is refused
   double timeoutSeconds = 180;
   bool followRedirects = true;
   bool hasSecretQuery = false;  // the link itself is the permission: no log may show it
@@ -61,6 +62,7 @@ struct CloudRules {
   int attempts = 0;  // this many failures end the call. With a time limit, only the service's own refusals count.
   std::optional<Seconds> timeLimit;
   Seconds (*pause)(const Error&, int attempt);
+  uint64_t longestAnswer = WriteBuffer::kLongestAnswer;
   bool isCounted = false;          // see CloudServices::countedRequests
   std::string_view idHeader = {};  // carries a new UUID with each attempt, by which the service's support finds it
 

@@ -129,6 +129,18 @@ TEST_F(CloudClientTest, AnswersSoonWhenSomebodyWaits) {
     }
 }
 
+TEST_F(CloudClientTest, EndsAnswersThatAreTooLong) {
+  statuses_ = {200};
+  CloudRules rules = kRules;
+  rules.longestAnswer = 3;
+  Delegate delegate;
+  EXPECT_EQ(client(rules).perform(request(), nullptr, &delegate).error().code(), WriteBuffer::kTooSmall);
+  EXPECT_EQ(server_.requests().size(), 1);
+  CloudRequest download = request();
+  download.isDownload = true;
+  EXPECT_TRUE(client(rules).perform(download, nullptr, &delegate));
+}
+
 TEST_F(CloudClientTest, AsksWhileAServiceIsSilent) {
   TestHTTPServer silent([](const TestHTTPRequest&) { return TestHTTPResponse{.delay = std::chrono::seconds(5)}; });
   const CloudClock clock;  // the true time

@@ -12,10 +12,10 @@ template <class Download>
 Result<uint64_t> readInto(ByteSpan buffer, std::optional<ByteRange> range, std::string_view errorDomain,
                           Download download) {
   if (!range) {
-    const Bytes contents = TRY(download(CloudRequest())).body;
-    const size_t count = std::min(contents.size(), buffer.size());
-    std::copy_n(contents.begin(), count, buffer.begin());
-    return count;
+    const auto reply = download(CloudRequest{.into = buffer});
+    if (!reply && reply.error().isErrorWithDomain(WriteBuffer::errorDomain, WriteBuffer::kTooSmall))
+      return buffer.size();
+    return TRY(reply).length;
   }
   const uint64_t length = std::min<uint64_t>(range->length, buffer.size());
   if (length == 0) return 0;

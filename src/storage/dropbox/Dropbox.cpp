@@ -122,6 +122,7 @@ Result<Item> Dropbox::itemAtPath(const std::string& path, OpDelegate* opDelegate
 Result<CloudReply> Dropbox::download(CloudRequest request, const std::string& path, DataTransferDelegate* dtd,
                                      OpDelegate* opDelegate) const {
   request.method = "POST";
+  request.isDownload = true;
   request.url = fmt::format("{}files/download", kContent);
   request.headers["Dropbox-API-Arg"] = json::writeASCII({{"path", path}});
   auto reply = client_.perform(request, dtd, opDelegate);

@@ -277,6 +277,7 @@ Result<Item> GoogleCloudStorage::itemAtPath(const std::string& path, OpDelegate*
 Result<CloudReply> GoogleCloudStorage::download(CloudRequest request, const std::string& path,
                                                 const std::string& generation, OpDelegate* opDelegate) const {
   request.method = "GET";
+  request.isDownload = true;
   request.url = fmt::format("{}{}?alt=media", kHost, TRY(Address::of(path)).resource());
   if (!generation.empty()) request.url += "&generation=" + escaped(generation);
   auto reply = client_.perform(request, nullptr, opDelegate);

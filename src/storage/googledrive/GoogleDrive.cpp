@@ -318,6 +318,7 @@ Item GoogleDrive::onlyOne(Item made, const Folder& folder, OpDelegate* opDelegat
 Result<CloudReply> GoogleDrive::download(CloudRequest request, const std::string& itemId, const std::string& path,
                                          DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
   request.method = "GET";
+  request.isDownload = true;
   request.url = fmt::format("{}/drive/v3/files/{}?supportsAllDrives=true&alt=media", kAPI, itemId);
   request.name = path;
   return client_.perform(request, dtd, opDelegate);

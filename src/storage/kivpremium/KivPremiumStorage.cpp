@@ -128,6 +128,7 @@ Result<CloudReply> KivPremiumStorage::call(const char* command, const std::strin
                           .url = url_,
                           .headers = {{"Content-Type", "application/json"}, {"X-Kiv-Command", command}},
                           .body = bytesOf(body),
+                          .isDownload = std::string_view(command).starts_with("contentsOf"),
                           .timeoutSeconds = kTimeout,
                           .followRedirects = false,
                           .name = fmt::format("{} {}", command, path)},

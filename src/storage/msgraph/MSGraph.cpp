@@ -112,6 +112,7 @@ Result<Item> MSGraph::itemAtPath(const std::string& path, OpDelegate* opDelegate
 
 Result<CloudReply> MSGraph::download(CloudRequest request, const std::string& path, OpDelegate* opDelegate) const {
   request.method = "GET";
+  request.isDownload = true;
   request.url = graphURL(itemPath(path, "content"));
   return client_.perform(request, nullptr, opDelegate);
 }

@@ -19,7 +19,7 @@ constexpr int kMostDamagedUploads = 9;
 constexpr std::string_view kTemporary = ".kiv-temporary-";
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
-  const bool isLink = request.hasSecretQuery;  // to a file's bytes, whatever is in them
+  const bool isLink = request.isDownload;  // to a file's bytes, whatever is in them
   if (!reply.isSuccess()) {
     const bool isGone = isLink && (reply.status == 404 || reply.status == 410);
     return Error(PCloud::kErrorDomain, isGone ? -2 : reply.status,
@@ -53,6 +53,7 @@ constexpr CloudRules kRules{
     .isTransient = [](const Error& error) { return isServerTrouble(error) || error.isTransientError(); },
     .attempts = 22,
     .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
+    .longestAnswer = 8 * WriteBuffer::kLongestAnswer,  // a listing has one page, however long
 };
 
 std::unexpected<Error> failure(std::string text, int64_t code = -1) {
@@ -158,11 +159,12 @@ Result<CloudReply> PCloud::download(CloudRequest request, const std::string& ite
   if (!linkPath) return failure("missing path in pCloud getfilelink response");
   if (!host || !host->is_string()) return failure("missing hosts in pCloud getfilelink response");
   request.method = "GET";
+  request.isDownload = true;
   request.url = fmt::format("https://{}{}", host->get_ref<const std::string&>(), *linkPath);
   request.hasSecretQuery = true;
   request.name = path;
   auto reply = client_.perform(request, dtd, opDelegate);
-  if (reply && request.into && reply->length != request.into->size())
+  if (reply && request.headers.contains("Range") && reply->length != request.into->size())
     return failure("pCloud returned the wrong length data");
   return reply;
 }

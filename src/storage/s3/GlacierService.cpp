@@ -27,7 +27,9 @@ Result<std::string> GlacierService::initiateRetrievalJob(const std::string& vaul
 Result<Bytes> GlacierService::outputOfJob(const std::string& vaultName, const std::string& jobId,
                                           DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
   const std::string output = fmt::format("jobs/{}/output", stringByEscapingURLCharacters(jobId));
-  return TRY(service_.send(vaultRequest("GET", vaultName, output), opDelegate, dtd)).body;
+  CloudRequest request = vaultRequest("GET", vaultName, output);
+  request.isDownload = true;
+  return TRY(service_.send(std::move(request), opDelegate, dtd)).body;
 }
 
 Result<> GlacierService::deleteArchive(const std::string& vaultName, const std::string& archiveId,

@@ -282,7 +282,9 @@ Result<Item> S3Service::itemAtPath(const std::string& path, const std::string& v
 
 Result<Bytes> S3Service::contentsOfObjectAtPath(const std::string& path, DataTransferDelegate* dtd,
                                                 OpDelegate* opDelegate) const {
-  return TRY(send(request("GET", path), opDelegate, dtd)).body;
+  CloudRequest request = this->request("GET", path);
+  request.isDownload = true;
+  return TRY(send(std::move(request), opDelegate, dtd)).body;
 }
 
 Result<uint64_t> S3Service::readObjectAtPath(const std::string& path, std::optional<ByteRange> range, ByteSpan into,
