@@ -97,28 +97,22 @@ constexpr CloudRules kRules{
 };
 
 CloudClient clientFor(CloudServices& services, const StorageLocationOptions& options, const std::string& refreshToken) {
-  return CloudClient::withTokens(
-      kRules, services, options, refreshToken,
-      [&services, client = CloudClient(kRules, services, options, {}),
-       refreshToken](OpDelegate* opDelegate) -> Result<AccessToken> {
-        const auto registered = TRY(services.settings.client("amazonDrive"));
-        const std::string body = wwwFormURLEncodedString({{"client_id", registered.id},
-                                                          {"client_secret", registered.secret},
-                                                          {"grant_type", "refresh_token"},
-                                                          {"refresh_token", refreshToken}});
-        const CloudRequest request{.method = "POST",
-                                   .url = std::string(kTokens),
-                                   .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                                   .body = bytesOf(body),
-                                   .timeoutSeconds = 90};
-        const Json reply = TRY(TRY(client.perform(request, nullptr, opDelegate)).json());
-        const auto token = json::text(reply, "access_token");
-        if (!token) return failure("Amazon's reply contains no access token");
-        AccessToken granted{.text = *token};
-        if (const auto seconds = json::integer(reply, "expires_in"))
-          granted.expirationDate = dateFromSeconds(secondsSince1970(now()) + static_cast<double>(*seconds));
-        return granted;
-      });
+  const auto grant = [&services, client = CloudClient(kRules, services, options, {}),
+                      refreshToken](OpDelegate* opDelegate) -> Result<AccessToken> {
+    const auto registered = TRY(services.settings.client("amazonDrive"));
+    const std::string body = wwwFormURLEncodedString({{"client_id", registered.id},
+                                                      {"client_secret", registered.secret},
+                                                      {"grant_type", "refresh_token"},
+                                                      {"refresh_token", refreshToken}});
+    const Json reply = TRY(TRY(client.perform(CloudRequest::forToken(kTokens, body), nullptr, opDelegate)).json());
+    const auto token = json::text(reply, "access_token");
+    if (!token) return failure("Amazon's reply contains no access token");
+    AccessToken granted{.text = *token};
+    if (const auto seconds = json::integer(reply, "expires_in"))
+      granted.expirationDate = dateFromSeconds(secondsSince1970(now()) + static_cast<double>(*seconds));
+    return granted;
+  };
+  return CloudClient::withTokens(kRules, services, options, refreshToken, grant);
 }
 
 Result<Json> get(const CloudClient& client, const std::string& url, OpDelegate* opDelegate) {

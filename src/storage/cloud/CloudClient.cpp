@@ -38,6 +38,15 @@ std::string CloudRequest::forLog() const {
   return fmt::format("{} {}", method, hasSecretQuery ? url.substr(0, url.find('?')) : url);
 }
 
+CloudRequest CloudRequest::forToken(std::string_view url, const std::string& form) {
+  return {.method = "POST",
+          .url = std::string(url),
+          .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+          .body = bytesOf(form),
+          .timeoutSeconds = 90,
+          .followRedirects = false};
+}
+
 std::string CloudReply::header(const std::string& name) const {
   const auto found = headers.find(name);
   return found == headers.end() ? "" : found->second;

@@ -31,6 +31,10 @@ struct CloudRequest {
   std::string name = {};        // for logs and errors, where the URL says too little or too much
 
   std::string forLog() const;  // "GET https://..."
+
+  // Shows a service an account's secrets, in a form, and asks for an access token. They go to nobody else: a redirect
+  // is an error.
+  static CloudRequest forToken(std::string_view url, const std::string& form);
 };
 
 struct CloudReply {

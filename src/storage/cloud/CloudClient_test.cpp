@@ -141,6 +141,19 @@ TEST_F(CloudClientTest, EndsAnswersThatAreTooLong) {
   EXPECT_TRUE(client(rules).perform(download, nullptr, &delegate));
 }
 
+TEST_F(CloudClientTest, ShowsSecretsToNobodyElse) {
+  statuses_ = {200};
+  for (const int status : {302, 307}) {
+    TestHTTPServer moved([&](const TestHTTPRequest&) {
+      return TestHTTPResponse{.status = status, .headers = {{"Location", server_.url("/token")}}};
+    });
+    const auto reply =
+        client().perform(CloudRequest::forToken(moved.url("/token"), "refresh_token=secret"), nullptr, nullptr);
+    EXPECT_EQ(reply.error().code(), status);
+  }
+  EXPECT_EQ(server_.requests().size(), 0);
+}
+
 TEST_F(CloudClientTest, AsksWhileAServiceIsSilent) {
   TestHTTPServer silent([](const TestHTTPRequest&) { return TestHTTPResponse{.delay = std::chrono::seconds(5)}; });
   const CloudClock clock;  // the true time

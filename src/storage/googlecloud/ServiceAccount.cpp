@@ -51,11 +51,7 @@ AccessTokens::Grant ServiceAccount::grant(CloudServices& services) const {
     const std::string assertion = TRY(account.assertion());
     const std::string body = wwwFormURLEncodedString(
         {{"grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer"}, {"assertion", assertion}});
-    const CloudRequest request{.method = "POST",
-                               .url = std::string(kTokenURL),
-                               .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                               .body = bytesOf(body),
-                               .timeoutSeconds = 90};
+    const auto request = CloudRequest::forToken(kTokenURL, body);
     CloudTransfer transfer(nullptr, opDelegate);
     return googleAccessToken(TRY(CloudCall(client, opDelegate).attempt(request, transfer)), errorDomain);
   };

@@ -91,11 +91,7 @@ Result<AccessToken> MSGraphLogin::grant(CloudServices& services, const CloudClie
                                                     {"redirect_uri", registered.redirectURI},
                                                     {"grant_type", "refresh_token"},
                                                     {"refresh_token", before}});
-  const CloudRequest request{.method = "POST",
-                             .url = "https://login.microsoftonline.com/common/oauth2/v2.0/token",
-                             .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                             .body = bytesOf(body),
-                             .timeoutSeconds = 90};
+  const auto request = CloudRequest::forToken("https://login.microsoftonline.com/common/oauth2/v2.0/token", body);
   const auto reply = TRY(client.perform(request, nullptr, opDelegate));
   const Json json = TRY(reply.json());
   const auto text = json::text(json, "access_token").value_or("");
