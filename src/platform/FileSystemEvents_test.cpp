@@ -73,7 +73,7 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   for (const auto& [name, change] : changes) {
     ASSERT_TRUE(change()) << name;
     const auto seen = events_->read();
-    EXPECT_THAT(seen.directories, Contains(changed)) << name;
+    EXPECT_TRUE(isBelow(changed, seen.subtrees) || std::ranges::count(seen.directories, changed)) << name;
     EXPECT_THAT(seen.directories, Not(Contains(other))) << name;
   }
 
@@ -168,6 +168,14 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
   EXPECT_THAT(events_->read().subtrees, Not(Contains(disk)));
   ASSERT_TRUE(shell("umount $0/disk"));
   EXPECT_THAT(events_->read().subtrees, Contains(disk));
+}
+
+// In a deep tree, to find each of them can take minutes.
+TEST_F(FileSystemEventsTest, GivesUpADiskWhosePathsAreTooLong) {
+  ASSERT_TRUE(shell("cd $0; name=$(printf %0200d 0); for i in $(seq 60); do mkdir $name; cd -P $name; done"));
+  EXPECT_EQ(
+      std::ranges::count_if(events_->read().subtrees, [&](const auto& path) { return isBelow(directory_, {path}); }),
+      1);
 }
 
 TEST_F(FileSystemEventsTest, WaitsForEvents) {

@@ -104,7 +104,7 @@ class FanotifyEvents final : public FileSystemEvents {
     std::map<FileSystemId, Descriptor> roots;
     std::unordered_map<std::string, std::optional<std::string>> paths;
     std::unordered_set<std::string> files;  // that are done
-    std::set<FileSystemId> changedThroughLinks;
+    std::set<FileSystemId> whollyChanged;   // nothing more needs to be found there
   };
 
   static Descriptor openMountTable() { return Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)); }
@@ -203,6 +203,7 @@ class FanotifyEvents final : public FileSystemEvents {
       const auto& handle = *reinterpret_cast<const file_handle*>(info.handle);
       FileSystemId id;
       std::memcpy(&id, &info.fsid, sizeof id);
+      if (lookup.whollyChanged.contains(id)) return;
       if (info.hdr.info_type == FAN_EVENT_INFO_TYPE_DFID_NAME) {
         isNamed = true;
         const char* const name = reinterpret_cast<const char*>(handle.f_handle) + handle.handle_bytes;
@@ -229,8 +230,7 @@ class FanotifyEvents final : public FileSystemEvents {
       changes.directories.push_back(*path);
       found->second = *std::move(path);
     } else {
-      LOG_INFO("{}", path.error());
-      changes.subtrees.push_back(watched_.at(id).mountPoint);
+      addWhole(id, path.error(), lookup, changes);
     }
     return found->second;
   }
@@ -238,7 +238,7 @@ class FanotifyEvents final : public FileSystemEvents {
   // A file may have been changed through another name than those that are left.
   void addFile(FileSystemId id, const file_handle& handle, const std::string& place, Lookup& lookup,
                FileSystemChanges& changes) const {
-    if (lookup.changedThroughLinks.contains(id) || !lookup.files.insert(keyOf(id, handle)).second) return;
+    if (lookup.whollyChanged.contains(id) || !lookup.files.insert(keyOf(id, handle)).second) return;
     const Descriptor file = open(id, handle, lookup, changes);
     if (!file) return;
     for (int tries = 0; tries < 3; ++tries) {  // it may be renamed just now
@@ -253,8 +253,7 @@ class FanotifyEvents final : public FileSystemEvents {
       const auto path = pathOf(file);  // "/" when the kernel doesn't know it
       if (path && isAt(*path)) return changes.directories.push_back(stringByDeletingLastPathComponent(*path));
     }
-    lookup.changedThroughLinks.insert(id);
-    changes.subtrees.push_back(watched_.at(id).mountPoint);
+    addWhole(id, "a file with several links changed", lookup, changes);
   }
 
   // Nothing for an item that is gone, or whose whole file system counts as changed.
@@ -266,11 +265,16 @@ class FanotifyEvents final : public FileSystemEvents {
     Descriptor& root = lookup.roots[id];
     if (!root) root = Descriptor(::open(mountPoint.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     Descriptor item(::open_by_handle_at(root.get(), const_cast<file_handle*>(&handle), O_PATH | O_CLOEXEC));
-    if (!item && errno != ESTALE) {
-      LOG_INFO("{}", posixError(errno, "failed to find a changed item on " + mountPoint));
-      changes.subtrees.push_back(mountPoint);
-    }
+    if (!item && errno != ESTALE) addWhole(id, posixError(errno, "failed to find a changed item"), lookup, changes);
     return item;
+  }
+
+  template <class Reason>
+  void addWhole(FileSystemId id, const Reason& reason, Lookup& lookup, FileSystemChanges& changes) const {
+    if (!lookup.whollyChanged.insert(id).second) return;
+    const std::string& mountPoint = watched_.at(id).mountPoint;
+    LOG_INFO("all of {} counts as changed: {}", mountPoint, reason);
+    changes.subtrees.push_back(mountPoint);
   }
 
   const Descriptor group_;
