@@ -1,4 +1,4 @@
-# Sourced by `quickstart` and `test`: installs what Debian 12 lacks of what they name, and builds.
+# Sourced by `quickstart` and `test`: installs what Debian 12 lacks of what they name.
 
 build_packages=(g++ cmake ninja-build ccache pkg-config ca-certificates python3
   libssl-dev libsqlite3-dev liblz4-dev zlib1g-dev libcurl4-openssl-dev libboost1.81-dev nlohmann-json3-dev
@@ -13,12 +13,4 @@ install_missing() {
   ((EUID == 0)) || root=(sudo)
   "${root[@]}" apt-get update -q
   "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
-}
-
-# The largest source takes 1.3 GB to compile. Too many at once, and the system ends one of them.
-build_with_cmake() {
-  local jobs
-  jobs=$(awk '/^MemAvailable:/ { print int($2 / 1500000) }' /proc/meminfo)
-  ((jobs < $(nproc))) || jobs=$(nproc)
-  cmake --build "$@" -j "$((jobs > 0 ? jobs : 1))"
 }
