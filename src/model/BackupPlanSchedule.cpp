@@ -99,7 +99,9 @@ Result<> check(const Json& schedule) {
   std::vector<std::string> days;
   ReadDocument{schedule}("daysOfWeek", days);
   if (type == "Hourly" && days.empty()) return refuse(R"("daysOfWeek" is missing, a list such as ["Mon", "Tue"])");
-  if (type == "Weekly") days.push_back(json::text(schedule, "dayOfWeek").value_or(""));
+  const auto dayOfWeek = json::text(schedule, "dayOfWeek");
+  if (type == "Weekly" && !dayOfWeek) return refuse(R"("dayOfWeek" is missing, such as "Sun")");
+  if (type == "Weekly") days.push_back(*dayOfWeek);
   for (const std::string& day : days)
     if (!Calendar::isWeekday(day)) return refuse(fmt::format(R"("{}" is no day such as "Mon")", day));
   return {};

@@ -74,7 +74,7 @@ TEST(BackupPlanSchedule, RefusesWhatWouldNotRunAsMeant) {
       {R"({"type":"Daily","timeOfDay":"9pm"})", "\"timeOfDay\" is \"9pm\""},
       {R"({"type":"Daily","timeOfDay":"24:30"})", "\"timeOfDay\" is \"24:30\""},
       {R"({"type":"Daily","daysOfWeek":["Monday"]})", "\"Monday\" is no day"},
-      {R"({"type":"Weekly"})", "\"\" is no day"},
+      {R"({"type":"Weekly"})", "dayOfWeek"},
   };
   for (const auto& [schedule, what] : cases) {
     const auto checked = BackupPlanSchedule::check(json::parse(schedule).value());
