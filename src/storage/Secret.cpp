@@ -67,7 +67,13 @@ Result<std::string> SecretStore::load(const Secret& secret) const {
     return fail(errorDomain, -2, secret.notFoundText.empty() ? "secret not found at " + path : secret.notFoundText);
   if (!encrypted) return fail(encrypted.error());
   if (!isUTF8(textOf(*encrypted))) return fail(errorDomain, -1, "password data resulted in nil string");
-  return cryptor_.decrypt(textOf(*encrypted));
+  auto text = cryptor_.decrypt(textOf(*encrypted));
+  if (text) return text;
+  // Somebody copied a part of the agent's directory back.
+  return fail(text.error().errorWithModifiedDescription(
+      fmt::format("{} can't be read with this computer's localkeysv2.dat. Copy both back together, or set up anew what "
+                  "the password or key is for.",
+                  path)));
 }
 
 Result<> SecretStore::save(const Secret& secret, std::string_view value) const {

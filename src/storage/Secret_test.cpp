@@ -57,6 +57,7 @@ TEST_F(SecretStoreTest, TellsMissingFromUnreadable) {
   const auto unreadable = SecretStore(newCryptor, directory_).load(secret);
   ASSERT_FALSE(unreadable);
   EXPECT_NE(unreadable.error().code(), -2);
+  EXPECT_TRUE(unreadable.error().description().contains("localkeysv2.dat"));
 
   EXPECT_TRUE(secrets_.deleteExisting(secret));
   EXPECT_TRUE(secrets_.deleteExisting(secret));
