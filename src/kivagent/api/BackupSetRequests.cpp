@@ -1,6 +1,7 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Adoption.h"
+#include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/BackupSets.h"
 #include "kivagent/server/PlanReports.h"
 

@@ -1,7 +1,7 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
-#include "kivagent/server/BackupSets.h"
 #include "kivagent/server/Adoption.h"
+#include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/Kiv5Folders.h"
 #include "kivagent/server/Kiv5SettingsImporter.h"
 #include "kivagent/server/VumsuiteImporter.h"

@@ -1,7 +1,6 @@
 #include "core/base/Text.h"
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
-#include "kivagent/server/Backups.h"
 #include "kivagent/server/Locations.h"
 #include "kivagent/server/OnlineService.h"
 #include "storage/b2/B2Locations.h"

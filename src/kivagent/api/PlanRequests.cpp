@@ -1,8 +1,8 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
-#include "kivagent/server/BackupSets.h"
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/PlanReports.h"
+#include "kivagent/server/Plans.h"
 
 namespace kiv {
 

@@ -8,8 +8,8 @@
 #include "kivagent/management/ReceivedLocation.h"
 #include "kivagent/management/SyncCycle.h"
 #include "kivagent/management/SyncReply.h"
-#include "kivagent/server/BackupSets.h"
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/BackupSetJobs.h"
+#include "kivagent/server/Plans.h"
 #include "online/LogFileSender.h"
 
 namespace kiv {

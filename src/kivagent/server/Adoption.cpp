@@ -15,8 +15,8 @@
 #include "core/crypto/Cryptors.h"
 #include "core/crypto/Random.h"
 #include "kivagent/server/BackupSets.h"
-#include "kivagent/server/Backups.h"
 #include "kivagent/server/Kiv5Folders.h"
+#include "kivagent/server/Plans.h"
 #include "model/S3Regions.h"
 
 namespace kiv {

@@ -1,6 +1,6 @@
 #include "kivagent/server/Agent.h"
 
-#include "kivagent/server/BackupSets.h"
+#include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/Locations.h"
 #include "kivagent/server/TestServer.h"
 #include "platform/TestMounts.h"

@@ -1,11 +1,16 @@
+#include "kivagent/server/BackupSetJobs.h"
+
 #include <fmt/format.h>
 #include <unistd.h>
 
 #include "backupset/earlier/SnapshotList.h"
 #include "backupset/format/BackupConfig.h"
 #include "backupset/format/BackupSetPaths.h"
+#include "backupset/index/BackupSetDB.h"
 #include "backupset/read/BackupRecordReader.h"
+#include "backupset/read/CachedFile.h"
 #include "core/base/Text.h"
+#include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 #include "kivagent/archive/AWSArchiveRetriever.h"
 #include "kivagent/restore/RestoreJob.h"
@@ -49,6 +54,44 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
 }
 
 }  // namespace
+
+// --- Records ---
+
+// Whether it was the newest of its folder. It may be gone from the index already.
+static Result<bool> deleteFromIndex(const std::string& cacheDir, const StorageLocation& location,
+                                    const std::string& backupFolderUUID, const std::string& path) {
+  const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
+  if (!TRY(index->isInitialized())) return false;
+  const auto latest = TRY(index->relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
+  const auto deleted = index->deleteBackupRecordWithRelativePath(path);
+  if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
+  return latest == path;
+}
+
+Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                            const std::string& backupFolderUUID, Date creationDate) {
+  const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
+  if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
+  const std::string path = BackupSetPaths(backupSetUUID).backupRecord(backupFolderUUID, creationDate);
+  if (server.recordsInUse.contains({storageLocationDbId, backupSetUUID, path}))
+    return failure("The backup record is in use by a restore.");
+  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
+
+  // A deletion that broke off half way can be repeated.
+  const auto removed = slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());
+  if (!removed && !removed.error().isNotFound()) return removed;
+  CachedFile(slfs, backupSetUUID, path).removeCachedFile();
+  bool wasLatest = false;
+  if (planDbId)
+    wasLatest = TRY(deleteFromIndex(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID),
+                                    location, backupFolderUUID, path));
+  server.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, creationDate);
+  if (wasLatest) {
+    LOG_DEBUG("user deleted latest backup record; rescan all files");
+    server.fileChanges.addChangedDirWithRealPath("/");
+  }
+  return {};
+}
 
 // --- Whole sets ---
 
@@ -225,11 +268,7 @@ Result<Activity> startRestoreJob(KivServer& server, const Json& params) {
 Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params) {
   const std::string planUUID = json::text(params, "planUUID").value_or("");
   const int64_t storageLocationDbId = storageLocationDbIdIn(params).value_or(0);
-  const auto plans = TRY(server.plans.activeBackupPlans());
-  if (std::ranges::none_of(plans, [&](const BackupPlan& plan) {
-        return plan.planUUID == planUUID && plan.storageLocationDbId == storageLocationDbId;
-      }))
-    return failure("backup plan not found: " + planUUID);
+  if (!TRY(activePlanDbId(server, storageLocationDbId, planUUID))) return failure("backup plan not found: " + planUUID);
   const auto path = json::text(params, "selectedRelativePath");
   if (!path) return failure("missing selectedRelativePath");
   return restore(server, {storageLocationDbId, planUUID, {*path}, true}, params);

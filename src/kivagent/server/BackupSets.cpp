@@ -6,10 +6,8 @@
 
 #include "backupset/earlier/SnapshotList.h"
 #include "backupset/format/BackupSetPaths.h"
-#include "backupset/index/BackupSetDB.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/BlobLocReader.h"
-#include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
@@ -136,42 +134,6 @@ Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& req
   if (!path) return fail(KivServer::errorDomain, -2, "no backup record found");
   const auto record = TRY(reader.backupRecordWithRelativePath(*path, includeErrors, opDelegate));
   return record.toJSON(includeErrors);
-}
-
-// Whether it was the newest of its folder. It may be gone from the index already.
-static Result<bool> deleteFromIndex(const std::string& cacheDir, const StorageLocation& location,
-                                    const std::string& backupFolderUUID, const std::string& path) {
-  const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
-  if (!TRY(index->isInitialized())) return false;
-  const auto latest = TRY(index->relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
-  const auto deleted = index->deleteBackupRecordWithRelativePath(path);
-  if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
-  return latest == path;
-}
-
-Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                            const std::string& backupFolderUUID, Date creationDate) {
-  const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
-  if (location.managed) return failure("This data belongs to a managed storage location and cannot be deleted here.");
-  const std::string path = BackupSetPaths(backupSetUUID).backupRecord(backupFolderUUID, creationDate);
-  if (server.recordsInUse.contains({storageLocationDbId, backupSetUUID, path}))
-    return failure("The backup record is in use by a restore.");
-  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
-
-  // A deletion that broke off half way can be repeated.
-  const auto removed = slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());
-  if (!removed && !removed.error().isNotFound()) return removed;
-  CachedFile(slfs, backupSetUUID, path).removeCachedFile();
-  bool wasLatest = false;
-  if (planDbId)
-    wasLatest = TRY(deleteFromIndex(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID),
-                                    location, backupFolderUUID, path));
-  server.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, creationDate);
-  if (wasLatest) {
-    LOG_DEBUG("user deleted latest backup record; rescan all files");
-    server.agent.markAllFilesAsModified();
-  }
-  return {};
 }
 
 }  // namespace kiv

@@ -4,7 +4,7 @@
 #include "backupset/format/Tree.h"
 #include "kivagent/server/KivServer.h"
 
-// What clients do with the backup sets of a storage location. Any thread but the main queue.
+// What clients see of the backup sets of a storage location. Any thread but the main queue.
 namespace kiv {
 
 // Of the active plan that writes a set, if there is one.
@@ -38,21 +38,5 @@ Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& re
 // Without a path, the newest one.
 Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& request,
                               const std::optional<std::string>& relativePath, bool includeErrors);
-Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                            const std::string& backupFolderUUID, Date creationDate);
-
-// Jobs: these return the activity to follow.
-Result<Activity> deleteBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID);
-Result<Activity> recoverDeletedBackupSet(KivServer& server, int64_t storageLocationDbId,
-                                         const std::string& backupSetUUID);
-Result<Activity> uploadBackupSet(KivServer& server, const std::string& localBackupSetPath, int64_t storageLocationDbId);
-Result<Activity> downloadBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                   const std::string& destination);
-Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days);
-
-// The requests' own documents.
-Result<Activity> startRestoreJob(KivServer& server, const Json& params);
-Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params);
-Result<Activity> startKiv5RestoreJob(KivServer& server, const Json& params);  // of a set that no plan has taken over
 
 }  // namespace kiv

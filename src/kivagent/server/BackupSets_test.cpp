@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/TestServer.h"
 
 namespace kiv {

@@ -12,7 +12,7 @@
 #include "backupset/write/PackSetWriter.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/Plans.h"
 #include "kivagent/settings/AppInfo.h"
 #include "platform/Computer.h"
 #include "storage/s3/S3Service.h"

@@ -13,8 +13,8 @@
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/server/Adoption.h"
 #include "kivagent/server/BackupSets.h"
-#include "kivagent/server/Backups.h"
 #include "kivagent/server/Kiv5Library.h"
+#include "kivagent/server/Plans.h"
 #include "model/EndpointURL.h"
 #include "model/S3Regions.h"
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
+#include "core/io/Files.h"
+#include "kivagent/server/Plans.h"
 #include "model/S3Regions.h"
 #include "storage/googledrive/GoogleDrive.h"
 #include "storage/listing/CacheDatabase.h"
@@ -87,6 +90,20 @@ Result<> forgetListings(KivServer& server, int64_t storageLocationDbId) {
   server.itemIdCaches.forget(storageLocationDbId);
   server.itemDBs.forget(storageLocationDbId);
   return removeCacheDatabases(storageLocationDbId);
+}
+
+Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId) {
+  const auto opened = TRY(server.openLocation(storageLocationDbId));
+  TRY(opened.slfs.clearItemIdCache());
+  const auto backupSets = contentsOfDirectory(CachedFile::backupsCacheDirForStorageLocationDbId(storageLocationDbId));
+  if (!backupSets && backupSets.error().isNotFound()) return {};
+  if (!backupSets) return fail(backupSets.error());
+  for (const std::string& backupSet : *backupSets) {
+    // The index of one that a job is changing must stay.
+    const auto lease = TRY(waitForBackupSet(server, storageLocationDbId, backupSet, std::chrono::seconds(0)));
+    TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSet));
+  }
+  return {};
 }
 
 Result<Json> accountEmailAddressJSON(KivServer& server, std::string_view providerType, const Json& params) {

@@ -13,6 +13,8 @@ Result<> acceptFingerprint(KivServer& server, int64_t storageLocationDbId);
 Result<> updateStorageLocationCredentials(KivServer& server, const Json& params);
 // After a change of the account, which has other files.
 Result<> forgetListings(KivServer& server, int64_t storageLocationDbId);
+// Of all its backup sets. Fails when a job is changing one.
+Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId);
 // The listing at a path, for a client that lets its user choose a folder there.
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
                                           const std::string& relativePath);

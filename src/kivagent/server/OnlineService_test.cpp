@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "core/http/TestHTTPServer.h"
-#include "kivagent/server/BackupSets.h"
 #include "kivagent/server/TestServer.h"
 
 namespace kiv {

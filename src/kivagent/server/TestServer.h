@@ -10,7 +10,7 @@
 #include "core/base/TestRoot.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/Plans.h"
 
 namespace kiv {
 

@@ -7,7 +7,7 @@
 #include "core/base/Text.h"
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/Plans.h"
 #include "kivagent/vumsuite/VumBackupPlan.h"
 #include "kivagent/vumsuite/VumSecrets.h"
 

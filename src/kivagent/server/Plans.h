@@ -21,8 +21,6 @@ Result<> sendTestEmail(KivServer& server, const Json& request);
 
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
 Result<> clearCache(KivServer& server, int64_t planDbId);
-// Of all its backup sets. Fails when a job is changing one.
-Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId);
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to try out retention and lists
 
 // --- For the files beside this one ---

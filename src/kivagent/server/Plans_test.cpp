@@ -1,4 +1,4 @@
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/Plans.h"
 
 #include <gmock/gmock.h>
 
@@ -12,7 +12,7 @@ namespace {
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-class BackupsTest : public TestServer {
+class PlansTest : public TestServer {
  protected:
   std::string save(const Json& document) {
     const auto saved = saveBackupPlan(*server_, document);
@@ -25,7 +25,7 @@ class BackupsTest : public TestServer {
   }
 };
 
-TEST_F(BackupsTest, NewPlanGetsItsKeysAtOnceAndNoOtherTakesThem) {
+TEST_F(PlansTest, NewPlanGetsItsKeysAtOnceAndNoOtherTakesThem) {
   Json document = newPlan("password");
   const auto plan = valueOf(saveBackupPlan(*server_, document));
   EXPECT_TRUE(plan.active);
@@ -40,7 +40,7 @@ TEST_F(BackupsTest, NewPlanGetsItsKeysAtOnceAndNoOtherTakesThem) {
   EXPECT_EQ(read(at(keySetPath)), keySet);
 }
 
-TEST_F(BackupsTest, RefusedPlanLeavesNothing) {
+TEST_F(PlansTest, RefusedPlanLeavesNothing) {
   const auto refused = [&](const char* key, const Json& value) {
     Json document = newPlan("password");
     document[key] = value;
@@ -58,7 +58,7 @@ TEST_F(BackupsTest, RefusedPlanLeavesNothing) {
   EXPECT_THAT(server_->plans.allBackupPlans().value(), IsEmpty());
 }
 
-TEST_F(BackupsTest, StaleCopyOfAClientResetsNothing) {
+TEST_F(PlansTest, StaleCopyOfAClientResetsNothing) {
   const BackupPlan plan = addPlan("password");
   Json stale = plan.toJSON();
   write("source/a", "content");
@@ -76,7 +76,7 @@ TEST_F(BackupsTest, StaleCopyOfAClientResetsNothing) {
   EXPECT_THAT(server_->plans.activeBackupPlans().value(), IsEmpty());
 }
 
-TEST_F(BackupsTest, DeletedPlanLeavesOnlyItsData) {
+TEST_F(PlansTest, DeletedPlanLeavesOnlyItsData) {
   const BackupPlan plan = addPlan("password");
   write("source/a", "content");
   backUp(plan);
@@ -95,7 +95,7 @@ TEST_F(BackupsTest, DeletedPlanLeavesOnlyItsData) {
                                        "/secrets/backupplanderivedencryptionkey/" + std::to_string(*plan.planDbId)));
 }
 
-TEST_F(BackupsTest, TestRecordsTakeNoPlaceOfOthers) {
+TEST_F(PlansTest, TestRecordsTakeNoPlaceOfOthers) {
   const BackupPlan plan = addPlan();
   backUp(plan);
   BackupRecord record{.backupFolderUUID = plan.backupFolderPlansByUUID.begin()->first, .backupPlanUUID = plan.planUUID};
@@ -110,7 +110,7 @@ TEST_F(BackupsTest, TestRecordsTakeNoPlaceOfOthers) {
   EXPECT_EQ(sets(), std::vector{plan.planUUID}) << "and nothing beside it";
 }
 
-TEST_F(BackupsTest, TooManyThreadsAreFewer) {
+TEST_F(PlansTest, TooManyThreadsAreFewer) {
   Json document = newPlan();
   document["threadCount"] = 1'000'000'000;
   write("source/a", "content");
@@ -140,7 +140,7 @@ struct FailingItemFS final : MemoryItemFS {
   Store& store;
 };
 
-TEST_F(BackupsTest, LogIsMissingOnlyOnceTheActivityHasEnded) {
+TEST_F(PlansTest, LogIsMissingOnlyOnceTheActivityHasEnded) {
   Activity activity{.uuid = "activity", .message = "", .activityLogPath = at("log")};
   valueOf(server_->activities.insertActivity(activity));
   EXPECT_THAT(valueOf(activityLog(*server_, "activity")), IsEmpty());
@@ -149,7 +149,7 @@ TEST_F(BackupsTest, LogIsMissingOnlyOnceTheActivityHasEnded) {
   EXPECT_EQ(activityLog(*server_, "activity").error().code(), -2);
 }
 
-TEST_F(BackupsTest, PasswordChangeThatBreaksOffLocksNothing) {
+TEST_F(PlansTest, PasswordChangeThatBreaksOffLocksNothing) {
   FailingItemFS::Store store;
   server_->registry.add("s3", [&](ItemFSRequest&) -> Result<OpenedItemFS> {
     return OpenedItemFS{.itemFS = std::make_unique<FailingItemFS>(store)};

@@ -1,4 +1,4 @@
-#include "kivagent/server/Backups.h"
+#include "kivagent/server/Plans.h"
 
 #include <fmt/format.h>
 
@@ -182,20 +182,6 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
 Result<> clearCache(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   return clearCache(server, plan);
-}
-
-Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbId) {
-  const auto opened = TRY(server.openLocation(storageLocationDbId));
-  TRY(opened.slfs.clearItemIdCache());
-  const auto backupSets = contentsOfDirectory(CachedFile::backupsCacheDirForStorageLocationDbId(storageLocationDbId));
-  if (!backupSets && backupSets.error().isNotFound()) return {};
-  if (!backupSets) return fail(backupSets.error());
-  for (const std::string& backupSet : *backupSets) {
-    // The index of one that a job is changing must stay.
-    const auto lease = TRY(waitForBackupSet(server, storageLocationDbId, backupSet, std::chrono::seconds(0)));
-    TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSet));
-  }
-  return {};
 }
 
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
