@@ -3,8 +3,8 @@
 
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
-#include "kivagent/server/OnlineService.h"
 #include "kivagent/management/ProGroup.h"
+#include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
 #include "kivagent/server/Uninstall.h"
 #include "platform/FullDiskAccess.h"
@@ -57,7 +57,7 @@ Result<Json> RequestHandlers::carryOutSettings(Route route, const Json& paramete
       // The program still answers the requests that it has.
       return reply(uninstall(server_, truth(parameters, "deleteConfigFiles"), [] { std::raise(SIGTERM); }));
     case Route::sendWiFiSSID:
-      server_.agent.setCachedWiFiSSID(json::text(parameters, "wiFiSSID"));
+      server_.servicesForRuns.setCachedWiFiSSID(json::text(parameters, "wiFiSSID"));
       return Json::object();
     case Route::combinedInfo: {
       Json info;

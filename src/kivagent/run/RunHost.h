@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "backupset/format/BackupRecord.h"
+#include "core/http/DataTransferDelegate.h"
 #include "model/Activity.h"
 #include "model/BackupPlan.h"
 

@@ -3,21 +3,16 @@
 #include <algorithm>
 #include <ctime>
 
-#include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
-#include "kivagent/server/Kiv5Folders.h"
 #include "kivagent/server/KivServer.h"
-#include "kivagent/server/OnlineService.h"
-#include "kivagent/server/PlanReports.h"
 #include "model/BackupPlanSchedule.h"
-#include "online/KivProService.h"
 #include "storage/local/FolderLocations.h"
 
 namespace kiv {
 namespace {
 
-constexpr std::chrono::seconds kClockInterval{10}, kWiFiSSIDLifetime{60}, kStoreInterval{3}, kCrashReportDelay{30};
+constexpr std::chrono::seconds kClockInterval{10}, kStoreInterval{3};
 // A plan is not started by its schedule more often, whatever its lasts say.
 constexpr std::chrono::seconds kScheduleInterval{60};
 
@@ -64,16 +59,12 @@ void Agent::start() {
   isRunning_ = true;
   server_.volumes.addListener(*this);
   clocks_ = Clocks::read();
-  crashReports_ = std::jthread([this](const std::stop_token& stop) {
-    if (sleepUntil(stop, std::chrono::steady_clock::now() + kCrashReportDelay)) sendCrashReports(server_);
-  });
   server_.queue.after(kClockInterval, [this] { watchClocks(); });
 }
 
 void Agent::stop() {
   isRunning_ = false;
   scheduleTimer_.reset();
-  crashReports_.request_stop();
   stopAllJobs(std::string(kIsEnding));
 }
 
@@ -83,7 +74,7 @@ bool Agent::isIdle() const {
 
 // --- Runs ---
 
-Agent::Running* Agent::find(const BackupPlan& plan) {
+Agent::Running* Agent::find(const BackupPlan& plan) const {
   const auto found =
       std::ranges::find_if(runs_, [&](const auto& running) { return isSameBackupSet(running->runner->plan(), plan); });
   return found == runs_.end() ? nullptr : found->get();
@@ -139,7 +130,7 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .kiv5Indexes = server_.kiv5Indexes,
                      .powerEvents = server_.powerEvents,
                      .activityErrors = server_.activities,
-                     .services = *this,
+                     .services = server_.servicesForRuns,
                      .delegate = server_.delegate,
                      .host = *running,
                      .serviceSettings = server_.services});
@@ -207,10 +198,7 @@ void Agent::stopAllJobs(const std::string& reason) {
 
 bool Agent::isBackupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) const {
   const std::lock_guard lock(mutex_);
-  return std::ranges::any_of(runs_, [&](const auto& running) {
-    const BackupPlan& plan = running->runner->plan();
-    return plan.planUUID == backupSetUUID && plan.storageLocationDbId == storageLocationDbId;
-  });
+  return find({.storageLocationDbId = storageLocationDbId, .planUUID = backupSetUUID});
 }
 
 // --- Schedules ---
@@ -310,11 +298,6 @@ void Agent::volumeManagerVolumeWillOrDidUnmount(const Volume& volume) {
   for (const auto& running : runs_) running->runner->volumeWillOrDidUnmount(volume);
 }
 
-void Agent::markAllFilesAsModified() {
-  LOG_DEBUG("adding '/' to file change listener as changed dir");
-  server_.fileChanges.addChangedDirWithRealPath("/");
-}
-
 // --- What jobs say ---
 
 void Agent::activityDidChange(const Activity& activity) {
@@ -354,60 +337,6 @@ void Agent::store(Activity activity) {
         LOG_ERROR("failed to store the date of the last backup: {}", set.error());
   }
   server_.delegate.kivServerActivityDidUpdate(activity);
-}
-
-Result<BackupPlan> Agent::changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) {
-  auto plan = TRY(server_.plans.changeBackupPlan(planDbId, change));
-  if (server_.delegate.hasClients())
-    server_.delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(server_, plan));
-  return plan;
-}
-
-// --- The online service ---
-
-Result<> Agent::uploadKivPremiumStats(const BackupPlan& plan, uint64_t totalStoredSize,
-                                      const std::vector<std::shared_ptr<const BackupRecord>>& records,
-                                      OpDelegate& opDelegate) {
-  return kiv::uploadKivPremiumStats(server_, plan, totalStoredSize, records, opDelegate);
-}
-
-Result<> Agent::sendActivityEmail(const std::string& htmlBody, const std::string& subject,
-                                  const std::string& planUUID) {
-  return kiv::sendActivityEmail(server_, htmlBody, subject, planUUID);
-}
-
-Result<BackupPlan> Agent::addKiv5Buckets(int64_t planDbId, OpDelegate& opDelegate) {
-  return kiv::addKiv5Buckets(server_, planDbId, opDelegate);
-}
-
-// --- The name of the Wi-Fi network ---
-
-void Agent::setCachedWiFiSSID(std::optional<std::string> name) {
-  const std::lock_guard lock(mutex_);
-  wiFiSSID_ = std::move(name);
-  wiFiSSIDDate_ = now();
-}
-
-uint64_t Agent::countOfStorageRequests() {
-  return server_.cloud.countedRequests;
-}
-
-bool Agent::isCentrallyManaged() {
-  return server_.identity.isManaged();
-}
-
-Result<> Agent::saveBackupPlanStats(Json stats, OpDelegate& opDelegate) {
-  const auto keyPair = TRY(server_.identity.keyPair());
-  stats["computerSerial"] = TRY(server_.identity.serial());
-  stats["publicKeyPEM"] = TRY(keyPair->publicKeyPEM());
-  return KivProService(server_.services, &opDelegate).saveBackupPlanStats(stats);
-}
-
-std::optional<std::string> Agent::cachedWiFiSSID() {
-  const std::lock_guard lock(mutex_);
-  if (!wiFiSSID_ || now() - wiFiSSIDDate_ <= kWiFiSSIDLifetime) return wiFiSSID_;
-  LOG_DEBUG("ignoring cached WiFi SSID");
-  return {};
 }
 
 }  // namespace kiv

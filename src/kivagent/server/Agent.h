@@ -20,7 +20,7 @@ class KivServer;
 
 // The jobs of the agent: which backups run, which are due, and what happens when one ends. On the main queue, but for
 // what says otherwise. Destroyed after the queue stopped; waits for its jobs then.
-class Agent final : public RunServices, public JobHost, private VolumeManagerListener {
+class Agent final : public JobHost, private VolumeManagerListener {
  public:
   static constexpr std::string_view kIsEnding = "Agent is ending";  // the reason why its jobs are stopped then
 
@@ -45,9 +45,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   // Any thread, as all below.
   void activityDidChange(const Activity& activity) override;  // stores it and tells clients
   Result<> insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) override;
-  void markAllFilesAsModified();
   bool isBackupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) const;
-  void setCachedWiFiSSID(std::optional<std::string> name);
 
   JobManager restores;
   JobManager backupSetJobs;  // deletion, recovery, upload, download and thinning
@@ -55,7 +53,7 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
  private:
   struct Running;
 
-  Running* find(const BackupPlan& plan);
+  Running* find(const BackupPlan& plan) const;
   void runFinished(Running& running, const Activity& last, bool restartRequested);
   void store(Activity activity);
   void storeRow(const Activity& activity);
@@ -65,18 +63,6 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   void volumeManagerVolumeDidMount(const Volume& volume) override;
   void volumeManagerVolumeDidChange(const Volume&, const Volume&) override {}
   void volumeManagerVolumeWillOrDidUnmount(const Volume& volume) override;
-
-  Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) override;
-  Result<BackupPlan> addKiv5Buckets(int64_t planDbId, OpDelegate& opDelegate) override;
-  std::optional<std::string> cachedWiFiSSID() override;
-  Result<> uploadKivPremiumStats(const BackupPlan& plan, uint64_t totalStoredSize,
-                                 const std::vector<std::shared_ptr<const BackupRecord>>& records,
-                                 OpDelegate& opDelegate) override;
-  Result<> sendActivityEmail(const std::string& htmlBody, const std::string& subject,
-                             const std::string& planUUID) override;
-  uint64_t countOfStorageRequests() override;
-  bool isCentrallyManaged() override;
-  Result<> saveBackupPlanStats(Json stats, OpDelegate& opDelegate) override;
 
   // How far the clocks are apart.
   struct Clocks {
@@ -92,12 +78,8 @@ class Agent final : public RunServices, public JobHost, private VolumeManagerLis
   std::map<int64_t, Date> scheduledStarts_;  // by plan: when the schedule last started it
   Clocks clocks_;
 
-  mutable std::mutex mutex_;                  // guards the three below
+  mutable std::mutex mutex_;                  // guards the runs
   std::list<std::unique_ptr<Running>> runs_;  // changed on the main queue only
-  std::optional<std::string> wiFiSSID_;
-  Date wiFiSSIDDate_;
-
-  std::jthread crashReports_;  // sends them
 };
 
 }  // namespace kiv

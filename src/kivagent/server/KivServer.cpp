@@ -3,11 +3,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "core/base/Sleep.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
 #include "kivagent/archive/AWSArchiveRetriever.h"
 #include "kivagent/server/Administrators.h"
+#include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
+#include "kivagent/server/Plans.h"
 #include "kivagent/source/APFSSnapshot.h"
 #include "platform/Exe.h"
 #include "storage/amazondrive/AmazonDriveLocations.h"
@@ -80,6 +83,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
       kiv5Indexes(storage, opDelegate_),
       kiv5Backups(*this),
       search(*this),
+      servicesForRuns(*this),
       agent(*this) {
   registerFolderLocations(registry, volumes);
   registerShareLocations(registry, networkVolumes);
@@ -154,6 +158,10 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   restartInterruptedBackups();
   noBackupsAlerter_.emplace(*this);
   cacheCleanup.emplace(*this, static_cast<ActivityProbe&>(*this));
+  crashReports_ = std::jthread([this](const std::stop_token& stop) {
+    constexpr std::chrono::seconds kDelay{30};
+    if (sleepUntil(stop, std::chrono::steady_clock::now() + kDelay)) sendCrashReports(*this);
+  });
   if (startManagement && identity.isManaged())
     if (const auto started = startManagement(); !started)
       recordError("error starting the synchronisation with the management service", started.error());
@@ -218,6 +226,7 @@ void KivServer::scheduleWakeUps() {
 void KivServer::stop() {
   opDelegate_.stop.request_stop();
   noBackupsAlerter_.reset();
+  crashReports_.request_stop();
   agent.stop();
 }
 
@@ -229,7 +238,7 @@ void KivServer::backupPlanWasAdded(const BackupPlan& plan) {
 }
 
 void KivServer::backupPlanWasModified(const BackupPlan& plan) {
-  if (delegate.hasClients()) delegate.kivServerBackupPlanWasModified(backupPlanJSONWithStoredSize(*this, plan));
+  tellClients(*this, plan);
   queue.runAndWait([&] {
     agent.checkBackupSchedules();
     agent.backupPlanWasModified(plan);

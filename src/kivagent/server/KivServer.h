@@ -20,6 +20,7 @@
 #include "kivagent/server/IndexFigures.h"
 #include "kivagent/server/Kiv5Backups.h"
 #include "kivagent/server/Search.h"
+#include "kivagent/server/ServicesForRuns.h"
 #include "kivagent/store/ActivityTable.h"
 #include "kivagent/store/BackupPlanTable.h"
 #include "kivagent/store/ServerDatabase.h"
@@ -130,11 +131,13 @@ class KivServer final : public NoBackupsAlerterHost,
   Kiv5CacheJobManager kiv5Indexes;
   Kiv5Backups kiv5Backups;
   Search search;
+  ServicesForRuns servicesForRuns;
   Agent agent;
   std::optional<CacheCleanupJob> cacheCleanup;  // since finishInit()
 
  private:
   std::optional<NoBackupsAlerter> noBackupsAlerter_;
+  std::jthread crashReports_;  // sends them
 };
 
 // What a client is told when its request can't be carried out.
