@@ -1,5 +1,6 @@
 #include "backupset/write/BackupSetCleaner.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <unordered_set>
@@ -47,11 +48,42 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
       fmt::format("Unable to remove {} {}: {}", what, relativePath, error.description())));
 }
 
+// Some providers know no empty directories, and answer that they are missing. What is empty is removed, so such an
+// answer is asked for once more.
+Result<ItemsByName> BackupSetCleaner::itemsIn(const std::string& directory, OpDelegate* opDelegate) const {
+  for (bool isRepeated = false;; isRepeated = true) {
+    auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
+    if (items ? !items->empty() : !items.error().isNotFound()) return items;
+    if (isRepeated) return ItemsByName();
+    TRY(slfs_.forgetListingsAtRelativePath(directory));
+  }
+}
+
+// Who can write into a set may have named files of another one in it.
+Result<bool> BackupSetCleaner::isOfThisSet(const std::string& relativePath, OpDelegate* opDelegate) {
+  if (ownDirectories_.empty()) {
+    std::vector<std::string> directories{paths_.directory()};
+    for (const std::string& directory : paths_.glacierDirectories()) {
+      const std::string user = "/" + lastPathComponent(directory);
+      const auto items = user == paths_.directory() ? ItemsByName() : TRY(itemsIn(user, opDelegate));
+      if (items.empty()) directories.push_back(directory);
+    }
+    ownDirectories_ = std::move(directories);
+  }
+  return relativePath.starts_with("glacier:") ||  // an archive of a vault, where no set has a directory
+         std::ranges::any_of(ownDirectories_,
+                             [&](const auto& directory) { return relativePath.starts_with(directory + "/"); });
+}
+
 // --- Records ---
 
 Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::string& relativePath,
                                                                   OpDelegate* opDelegate) {
   LOG_DEBUG("deleting backup record: {}", relativePath);
+  if (!TRY(isOfThisSet(relativePath, opDelegate))) {
+    LOG_ERROR("the index of backup set {} names a record of another one: {}", planUUID_, relativePath);
+    return false;
+  }
   const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
   if (refusal) return false;  // it is still there for whoever lists the set, so its data must stay as well
   const auto deleted = index_.deleteBackupRecordWithRelativePath(relativePath);
@@ -164,7 +196,8 @@ Result<> BackupSetCleaner::deleteUnreferencedTrees(const WriteLine& writeLine, O
 // After a kill, the record for which an unknown file was stored may not be listed yet. Others are known not to be
 // needed.
 Result<bool> BackupSetCleaner::mustStay(const UnreferencedFile& file, UnknownObjects unknownObjects,
-                                        OpDelegate* opDelegate) const {
+                                        OpDelegate* opDelegate) {
+  if (!TRY(isOfThisSet(file.relativePath, opDelegate))) return true;
   if (!file.isUnknown) return false;
   if (unknownObjects != UnknownObjects::go && !paths_.isInObjectDirectory(file.relativePath)) return true;
   const auto item = slfs_.itemAtRelativePath(file.relativePath, opDelegate);
@@ -252,16 +285,6 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
     LOG_INFO("found backup records for {} in the database; not attempting to delete the folder", backupFolderUUID);
     return false;
   }
-  // Some providers know no empty directories, and answer that they are missing. What is empty is removed, so such an
-  // answer is asked for once more.
-  const auto itemsIn = [&](const std::string& directory) -> Result<ItemsByName> {
-    for (bool isRepeated = false;; isRepeated = true) {
-      auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-      if (items ? !items->empty() : !items.error().isNotFound()) return items;
-      if (isRepeated) return ItemsByName();
-      TRY(slfs_.forgetListingsAtRelativePath(directory));
-    }
-  };
   const auto removeDirectory = [&](const std::string& directory) -> Result<> {
     auto removed = slfs_.removeDirectoryAtRelativePath(directory, opDelegate);
     if (!removed && removed.error().isNotFound()) return {};
@@ -269,12 +292,12 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
   };
 
   const std::string recordsDirectory = paths_.backupRecords(backupFolderUUID);
-  const auto items = TRY(itemsIn(recordsDirectory));
+  const auto items = TRY(itemsIn(recordsDirectory, opDelegate));
   size_t left = 0;
   for (const auto& [name, item] : items) {
     const std::string path = stringByAppendingPathComponent(recordsDirectory, name);
     if (item.isDirectory) {
-      if (TRY(itemsIn(path)).empty()) {
+      if (TRY(itemsIn(path, opDelegate)).empty()) {
         LOG_DEBUG("deleting empty backup record dir {}", path);
         TRY(removeDirectory(path));
       } else {
@@ -301,7 +324,7 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
     LOG_INFO("failed to delete unused backupfolder.json file {}: {}", infoPath, removed.error());
   // Earlier releases kept packs here, and some providers remove a directory with all that is in it.
   const std::string folder = paths_.backupFolder(backupFolderUUID);
-  if (!TRY(itemsIn(folder)).empty()) return true;
+  if (!TRY(itemsIn(folder, opDelegate)).empty()) return true;
   LOG_INFO("deleting empty backup folder {}", backupFolderUUID);
   if (const auto removed = removeDirectory(folder); !removed)
     LOG_INFO("failed to delete unused backup folder dir {}: {}", backupFolderUUID, removed.error());

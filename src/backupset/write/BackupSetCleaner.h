@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/BackupSetDB.h"
@@ -48,6 +49,8 @@ class BackupSetCleaner final {
   // The value is the refusal, if the file may be locked and stays; nothing when it is gone.
   Result<std::optional<Error>> removeFile(std::string_view what, const std::string& relativePath,
                                           const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
+  Result<ItemsByName> itemsIn(const std::string& directory, OpDelegate* opDelegate) const;
+  Result<bool> isOfThisSet(const std::string& relativePath, OpDelegate* opDelegate);
   void removeCachedFile(const std::string& relativePath) const;
   Result<bool> enterMissingRecords(OpDelegate* opDelegate);
   Result<> checkIndex(OpDelegate* opDelegate);
@@ -55,7 +58,7 @@ class BackupSetCleaner final {
   Result<> deleteUnreferencedPackFiles(UnknownObjects unknownObjects, const WriteLine& writeLine,
                                        OpDelegate* opDelegate);
   Result<> deleteUnreferencedUnpackedBlobs(UnknownObjects unknownObjects, OpDelegate* opDelegate);
-  Result<bool> mustStay(const UnreferencedFile& file, UnknownObjects unknownObjects, OpDelegate* opDelegate) const;
+  Result<bool> mustStay(const UnreferencedFile& file, UnknownObjects unknownObjects, OpDelegate* opDelegate);
   using UpdateLockedUntil = Result<> (*)(Connection& db, const std::string& relativePath, Date date);
   void noteLock(const std::string& relativePath, const Error& refusal, UpdateLockedUntil update);
 
@@ -66,6 +69,7 @@ class BackupSetCleaner final {
   const Decryptor* const decryptor_;
   BackupSetDB& index_;
   bool indexHasAllRecords_ = false, indexIsSound_ = false;  // as far as this cleaner knows
+  std::vector<std::string> ownDirectories_;                 // empty until it is asked for
 };
 
 }  // namespace kiv

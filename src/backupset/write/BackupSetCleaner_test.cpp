@@ -184,6 +184,35 @@ TEST_F(BackupSetCleanerTest, SparesUnknownFilesThatMayBelongToAnUnlistedRecord) 
   EXPECT_THAT(left(UnknownObjects::go), IsEmpty());
 }
 
+// Its plain files, and without encryption its records, can be made to name what is another set's.
+TEST_F(BackupSetCleanerTest, RemovesNothingOfAnotherSet) {
+  BackupRecord record = putRecord(1);
+  record.backupPlanUUID = "ANOTHER";
+  const std::string pack = "/ANOTHER/blobpacks/AB/1.pack", standalone = "/ANOTHER/standardobjects/AB/CD",
+                    shared = "/glacier" + at("objects/1"), own = "/glacier/" + uuid_ + "-glacier/objects/2";
+  ASSERT_TRUE(db_->inTransaction([&](Connection& db) -> Result<> {
+    TRY(insertCommittedPackFileWithRelativePath(db, pack, false, "STANDARD", 10, {}, {}, {}));
+    for (const auto& path : {standalone, shared, own})
+      TRY(insertValidUnpackedBlobWithBlobIdentifier(db, path, path, "STANDARD", 10, {}));
+    return {};
+  }));
+  ASSERT_TRUE(db_->insertBackupRecord(record, {}));
+  for (const auto& path : {pack, standalone, shared, own, record.relativePath()}) fs_->files[path] = Bytes(10, 1);
+  EXPECT_EQ(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr), false);
+  const auto before = fs_->files;
+
+  const auto cleanAs = [&](const std::string& set) {
+    fs_->files[fmt::format("/{}/backupfolders.json", set)] = {'{', '}'};
+    cleaner_.emplace(slfs_, BackupPlan{.planUUID = set}, decryptor_.get(), *db_);
+    EXPECT_EQ(clean(UnknownObjects::go), true);
+  };
+  cleanAs(uuid_ + "-glacier");
+  for (const auto& [path, contents] : before) EXPECT_EQ(fs_->files.contains(path), path != own) << path;
+  cleanAs(uuid_);
+  EXPECT_FALSE(fs_->files.contains(shared));
+  for (const auto& path : {pack, standalone, record.relativePath()}) EXPECT_TRUE(fs_->files.contains(path)) << path;
+}
+
 TEST_F(BackupSetCleanerTest, TriesAgainWhatFailed) {
   const auto record = putRecord(1);
   ASSERT_TRUE(put(Bytes(20'000'001, 7)));
