@@ -380,16 +380,15 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
     return fail(errorDomain, -1, "backup folder UUID doesn't match backup record: " + creationDate(record));
 
   std::vector<std::unique_ptr<DBLWorkItem>> workItems;
-  const auto saver = std::make_shared<BackupRecordSaver>(record);
   if (record.node) {
-    workItems.push_back(std::make_unique<NodeLoader>(std::make_shared<const Tree::Child>(".", record.node), saver));
+    workItems.push_back(std::make_unique<NodeLoader>(std::make_shared<const Tree::Child>(".", record.node)));
   } else if (!record.kiv5TreeBlobKey.is_null()) {
     const auto waitingSince = DBLStats::start();
     const std::function<void(uint64_t)> didProcess = [&](uint64_t count) {
       itemsProcessed_ = itemsBefore + count;
       reportProgress();
     };
-    auto root = TRY(legacyTreeSource_->rootWorkItem(saver, didProcess, opDelegate_));
+    auto root = TRY(legacyTreeSource_->rootWorkItem(record, didProcess, opDelegate_));
     workItems.push_back(std::move(root));
     stats_.recordBucket(DBLStats::kKiv5CacheWait, waitingSince);
   } else {
@@ -397,7 +396,8 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
   }
 
   TRY(inTransaction([&](Connection& db) -> Result<> {
-    DBLWorkItem::Context context{db, rowIds_, stats_, blobLocReader_, buffers_, opDelegate_, workItems};
+    BackupRecordSaver saver(record);
+    DBLWorkItem::Context context{db, saver, rowIds_, stats_, blobLocReader_, buffers_, opDelegate_, workItems};
     while (!workItems.empty()) {
       TRY(shouldContinue(opDelegate_));
       const auto item = std::move(workItems.back());

@@ -6,6 +6,7 @@
 
 #include "backupset/index/BlobIndex.h"
 #include "backupset/read/CachedFile.h"
+#include "backupset/read/TestCyclicTree.h"
 #include "backupset/read/TestLocation.h"
 #include "backupset/write/BackupSetCleaner.h"
 #include "backupset/write/BackupSetWriter.h"
@@ -131,8 +132,8 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
   Result<> load(BackupSetDB& index, What what = What::all) {
     EXPECT_TRUE(CachedFile::removeCacheDirForStorageLocationDbId(dbId_, uuid_));
     errors_.clear();
-    const BackupRecordReader records(slfs_, uuid_, nullptr);
-    BlobLocReader blobs(slfs_, uuid_, nullptr);
+    const BackupRecordReader records(slfs_, uuid_, decryptor_.get());
+    BlobLocReader blobs(slfs_, uuid_, decryptor_.get());
     BackupSetDBLoader loader(slfs_, uuid_, index, records, blobs);
     const auto result = what == What::all ? loader.loadWithDelegate(this, this)
                                           : loader.loadMissingBackupRecordsWithDelegate(this, this);
@@ -160,6 +161,7 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
   }
 
   std::unique_ptr<BackupSetDB> index_;  // the writer's
+  std::unique_ptr<Decryptor> decryptor_;
   BufferSet buffers_{"test"};
   int64_t second_ = 1'700'000'000;
   int asksUntilStop_ = -1;
@@ -301,6 +303,30 @@ TEST_F(BackupSetDBLoaderTest, ADamagedRecordFileCostsOnlyItself) {
   EXPECT_THAT(counts_, ElementsAre(3, 2, 1, 0));
   EXPECT_TRUE(index->isInitialized().value());
   EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", true)->empty());
+}
+
+TEST_F(BackupSetDBLoaderTest, LoadsTreesThatAreDeeperThanStacks) {
+  {
+    BackupSetWriter writer = this->writer();
+    Node node = file(writer, "deep");
+    for (int level = 0; level < 50'000; ++level) node = directory(writer, {{"d", node}});
+    ASSERT_TRUE(writer.putBackupRecord(record(node), {}));
+  }
+  EXPECT_EQ(rebuilt(), content(*index_));
+
+  asksUntilStop_ = 100'000;  // in its depths
+  EXPECT_FALSE(load(*openIndex("stopped")));
+}
+
+TEST_F(BackupSetDBLoaderTest, ATreeThatContainsItselfIsDamaged) {
+  const auto keys = std::make_shared<const KeySet>(KeySet::withRandomKeys(SecretBytes(72, 1)));
+  const auto encryptor = Encryptor::create(keys).value();
+  decryptor_ = Decryptor::create(keys).value();
+  const auto record = this->record(storeCyclicTree(at("treepacks/AB/C.pack"), *encryptor, fs_->files));
+  const Bytes object = LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))).value();
+  fs_->files[record.relativePath()] = encryptor->encrypt(object, true).value();
+  ASSERT_TRUE(load(*openIndex("rebuilt")));
+  EXPECT_THAT(errors_, ElementsAre("/home/x:/again contains itself"));
 }
 
 // --- An index in use ---

@@ -8,12 +8,15 @@
 
 namespace kiv {
 
+class BackupRecordSaver;
+
 // One step in loading a backup record. All steps of a record run one after the other on the loader's thread, in one
 // transaction.
 class DBLWorkItem {
  public:
   struct Context {
     Connection& db;  // in the transaction
+    BackupRecordSaver& saver;
     RowIds& rowIds;
     DBLStats& stats;
     BlobLocReader& blobLocReader;

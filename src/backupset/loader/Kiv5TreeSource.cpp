@@ -11,23 +11,20 @@ namespace {
 // Enters one directory: its tree, and what its files refer to. Its subdirectories follow.
 class Kiv5TreeLoader final : public DBLWorkItem {
  public:
-  Kiv5TreeLoader(std::shared_ptr<const Kiv5TreeSource::Folder> folder, std::string name, BlobKey key,
-                 std::shared_ptr<ParentSaver> parent)
-      : folder_(std::move(folder)), name_(std::move(name)), key_(std::move(key)), parent_(std::move(parent)) {}
+  Kiv5TreeLoader(std::shared_ptr<const Kiv5TreeSource::Folder> folder, std::string name, BlobKey key)
+      : folder_(std::move(folder)), name_(std::move(name)), key_(std::move(key)) {}
 
   Result<> process(Context& context) override;
 
  private:
-  Result<> addBlobs(std::span<const BlobKey> keys, const std::string& name, ParentSaver& saver, Context& context) const;
-  Result<> addExtras(const Kiv5Attributes& attributes, const std::string& name, ParentSaver& saver,
-                     Context& context) const;
+  Result<> addBlobs(std::span<const BlobKey> keys, const std::string& name, Context& context) const;
+  Result<> addExtras(const Kiv5Attributes& attributes, const std::string& name, Context& context) const;
   Result<int64_t> standaloneBlobDbId(const BlobKey& key, Context& context) const;
   Result<> enterArchive(const BlobLoc& blobLoc, Context& context) const;
 
   const std::shared_ptr<const Kiv5TreeSource::Folder> folder_;
   const std::string name_;
   const BlobKey key_;
-  const std::shared_ptr<ParentSaver> parent_;
 };
 
 Result<> Kiv5TreeLoader::process(Context& context) {
@@ -36,11 +33,11 @@ Result<> Kiv5TreeLoader::process(Context& context) {
     if (!blobLoc.error().isNotFound() || !folder_->indexesAreNew) return fail(blobLoc.error());
     if (folder_->packError) return fail(*folder_->packError);
     // It is lost. All else in the record can still be restored.
-    LOG_WARN("{}: tree {} is missing", parent_->pathOfChild(name_), key_.sha1);
-    return parent_->didFinishChildNode(context);
+    LOG_WARN("{}: tree {} is missing", context.saver.pathOfChild(name_), key_.sha1);
+    return context.saver.didFinishNode(context);
   }
   const auto known = selectDbIdForNewestTreeWithBlobLoc(context.db, *blobLoc, &context.stats);
-  if (known) return parent_->didFinishChildNode(name_, *known, context);
+  if (known) return context.saver.didFinishNode(name_, *known, context);
   if (!known.error().isNotFound()) return fail(known.error());
 
   const auto start = DBLStats::start();
@@ -48,32 +45,30 @@ Result<> Kiv5TreeLoader::process(Context& context) {
   const Kiv5Tree tree = TRY(readKiv5Tree(object));
   context.stats.recordBucket(DBLStats::kTreeRead, start);
 
-  const auto saver = std::make_shared<TreeDBLSaver>(name_, *blobLoc, tree.nodes.size(), parent_);
-  TRY(addExtras(tree, name_, *saver, context));
+  TRY(context.saver.beginTree(name_, *blobLoc, tree.nodes.size()));
+  TRY(addExtras(tree, name_, context));
   for (const auto& [name, node] : tree.nodes) {
     if (node.isTree) {
       if (node.dataBlobKeys.empty())
-        return fail(LegacyTreeSource::errorDomain, -1, saver->pathOfChild(name) + " has no tree");
-      context.workItems.push_back(std::make_unique<Kiv5TreeLoader>(folder_, name, node.dataBlobKeys.front(), saver));
+        return fail(LegacyTreeSource::errorDomain, -1, context.saver.pathOfChild(name) + " has no tree");
+      context.workItems.push_back(std::make_unique<Kiv5TreeLoader>(folder_, name, node.dataBlobKeys.front()));
       continue;
     }
     TRY(shouldContinue(context.opDelegate));
-    TRY(addExtras(node, name, *saver, context));
-    TRY(addBlobs(node.dataBlobKeys, name, *saver, context));
-    TRY(saver->didFinishChildNode(context));
+    TRY(addExtras(node, name, context));
+    TRY(addBlobs(node.dataBlobKeys, name, context));
+    TRY(context.saver.didFinishNode(context));
   }
-  return tree.nodes.empty() ? saver->save(context) : Result<>();
+  return context.saver.didFinishNode(context);
 }
 
-Result<> Kiv5TreeLoader::addExtras(const Kiv5Attributes& attributes, const std::string& name, ParentSaver& saver,
-                                   Context& context) const {
-  if (attributes.aclBlobKey) TRY(addBlobs({&*attributes.aclBlobKey, 1}, name + "/acl", saver, context));
-  if (attributes.xattrsBlobKey) TRY(addBlobs({&*attributes.xattrsBlobKey, 1}, name + "/xattrs", saver, context));
+Result<> Kiv5TreeLoader::addExtras(const Kiv5Attributes& attributes, const std::string& name, Context& context) const {
+  if (attributes.aclBlobKey) TRY(addBlobs({&*attributes.aclBlobKey, 1}, name + "/acl", context));
+  if (attributes.xattrsBlobKey) TRY(addBlobs({&*attributes.xattrsBlobKey, 1}, name + "/xattrs", context));
   return {};
 }
 
-Result<> Kiv5TreeLoader::addBlobs(std::span<const BlobKey> keys, const std::string& name, ParentSaver& saver,
-                                  Context& context) const {
+Result<> Kiv5TreeLoader::addBlobs(std::span<const BlobKey> keys, const std::string& name, Context& context) const {
   if (keys.empty()) return {};
   const auto nameDbId = TRY(context.rowIds.selectOrInsertDbIdForName(context.db, name));
   for (size_t i = 0; i < keys.size(); ++i) {
@@ -83,13 +78,13 @@ Result<> Kiv5TreeLoader::addBlobs(std::span<const BlobKey> keys, const std::stri
     if (!dbId && dbId.error().isNotFound() && folder_->packError) return fail(*folder_->packError);
     if (!dbId && dbId.error().isNotFound())
       return fail(dbId.error().errorWithModifiedDescription(
-          fmt::format("{}: object not found: {}", saver.pathOfChild(name),
+          fmt::format("{}: object not found: {}", context.saver.pathOfChild(name),
                       blobLoc ? blobLoc->description() : keys[i].description())));
     if (!dbId) return fail(dbId.error());
     if (blobLoc && blobLoc->isPacked)
-      saver.addPackedBlobDbId(*dbId, nameDbId, i);
+      context.saver.addPackedBlobDbId(*dbId, nameDbId, i);
     else
-      saver.addUnpackedBlobDbId(*dbId, nameDbId, i);
+      context.saver.addUnpackedBlobDbId(*dbId, nameDbId, i);
   }
   return {};
 }
@@ -110,7 +105,7 @@ Result<> Kiv5TreeLoader::enterArchive(const BlobLoc& blobLoc, Context& context) 
 // The listing has found it, but not learned how it is encrypted and compressed.
 Result<int64_t> Kiv5TreeLoader::standaloneBlobDbId(const BlobKey& key, Context& context) const {
   // A location may have a class of its own for large files; those of earlier years are of the usual one.
-  std::vector<std::string> storageClasses{parent_->backupRecord().storageClass, "STANDARD"};
+  std::vector<std::string> storageClasses{context.saver.backupRecord().storageClass, "STANDARD"};
   if (key.storageType == BlobKey::kS3Glacier) storageClasses.insert(storageClasses.begin(), "GLACIER");
   auto found = selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(context.db, key.sha1, storageClasses[0]);
   for (size_t i = 1; i < storageClasses.size() && !found && found.error().isNotFound(); ++i)
@@ -125,10 +120,9 @@ Result<int64_t> Kiv5TreeLoader::standaloneBlobDbId(const BlobKey& key, Context& 
 
 }  // namespace
 
-Result<std::unique_ptr<DBLWorkItem>> Kiv5TreeSource::rootWorkItem(std::shared_ptr<BackupRecordSaver> saver,
+Result<std::unique_ptr<DBLWorkItem>> Kiv5TreeSource::rootWorkItem(const BackupRecord& record,
                                                                   const std::function<void(uint64_t count)>& didProcess,
                                                                   OpDelegate* opDelegate) {
-  const BackupRecord& record = saver->backupRecord();
   auto& folder = folders_[record.backupFolderUUID];
   if (!folder) {
     auto bucket = TRY(Kiv5Bucket::read(slfs_, record.backupPlanUUID, record.backupFolderUUID, keySet_, opDelegate));
@@ -141,7 +135,7 @@ Result<std::unique_ptr<DBLWorkItem>> Kiv5TreeSource::rootWorkItem(std::shared_pt
     folder = std::make_shared<const Folder>(
         std::move(repo), cached.packErrors.empty() ? std::nullopt : std::optional(cached.packErrors.front()), anew);
   }
-  return std::make_unique<Kiv5TreeLoader>(folder, "", BlobKey::fromJSON(record.kiv5TreeBlobKey), std::move(saver));
+  return std::make_unique<Kiv5TreeLoader>(folder, "", BlobKey::fromJSON(record.kiv5TreeBlobKey));
 }
 
 bool Kiv5TreeSource::canLookAgain(const BackupRecord& record) {

@@ -16,7 +16,7 @@ class Kiv5TreeSource final : public LegacyTreeSource {
   Kiv5TreeSource(const StorageLocationFS& slfs, StorageLocation location, KeySet keySet, Kiv5CacheJobManager& indexes)
       : slfs_(slfs), location_(std::move(location)), keySet_(std::move(keySet)), indexes_(indexes) {}
 
-  Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(std::shared_ptr<BackupRecordSaver> saver,
+  Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(const BackupRecord& record,
                                                     const std::function<void(uint64_t count)>& didProcess,
                                                     OpDelegate* opDelegate) override;
 

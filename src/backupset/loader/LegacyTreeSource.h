@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "backupset/loader/Savers.h"
+#include "backupset/loader/BackupRecordSaver.h"
 
 namespace kiv {
 
@@ -13,9 +13,9 @@ class LegacyTreeSource {
   static constexpr std::string_view errorDomain = "LegacyTreeSourceErrorDomain";
 
   virtual ~LegacyTreeSource() = default;
-  // The step that enters the record's root, with all below it, and then tells the saver. May take its time before it
+  // The step that enters the record's root, with all below it, and tells the saver. May take its time before it
   // answers: the index is free until then, and `didProcess` hears how many packs were looked at.
-  virtual Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(std::shared_ptr<BackupRecordSaver> /*saver*/,
+  virtual Result<std::unique_ptr<DBLWorkItem>> rootWorkItem(const BackupRecord& /*record*/,
                                                             const std::function<void(uint64_t count)>& /*didProcess*/,
                                                             OpDelegate* /*opDelegate*/) {
     return fail(errorDomain, -1, "this backup set has no records of version 5");

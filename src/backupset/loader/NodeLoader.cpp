@@ -41,7 +41,7 @@ Result<> NodeLoader::process(Context& context) {
   TRY(addBlobs(node.xattrsBlobLocs, "/xattrs", context));
   if (node.isTree()) return loadTree(context);
   TRY(addBlobs(node.dataBlobLocs, "", context));
-  return parent_->didFinishChildNode(context);
+  return context.saver.didFinishNode(context);
 }
 
 Result<> NodeLoader::addBlobs(std::span<const BlobLoc> blobLocs, std::string_view suffix, Context& context) {
@@ -52,13 +52,13 @@ Result<> NodeLoader::addBlobs(std::span<const BlobLoc> blobLocs, std::string_vie
     const auto dbId = dbIdForBlobLoc(blobLoc, context);
     if (!dbId && dbId.error().isNotFound())
       return fail(dbId.error().errorWithModifiedDescription(
-          fmt::format("{}{}: object not found: {} ({}:{}-{})", parent_->pathOfChild(child_->name), suffix,
+          fmt::format("{}{}: object not found: {} ({}:{}-{})", context.saver.pathOfChild(child_->name), suffix,
                       blobLoc.blobIdentifier, *blobLoc.relativePath, blobLoc.offset, blobLoc.offset + blobLoc.length)));
     if (!dbId) return fail(dbId.error());
     if (blobLoc.isPacked)
-      parent_->addPackedBlobDbId(*dbId, nameDbId, i);
+      context.saver.addPackedBlobDbId(*dbId, nameDbId, i);
     else
-      parent_->addUnpackedBlobDbId(*dbId, nameDbId, i);
+      context.saver.addUnpackedBlobDbId(*dbId, nameDbId, i);
   }
   return {};
 }
@@ -67,23 +67,22 @@ Result<> NodeLoader::loadTree(Context& context) {
   const auto& [name, node] = *child_;
   const BlobLoc& blobLoc = *node->treeBlobLoc;
   const auto known = selectDbIdForNewestTreeWithBlobLoc(context.db, blobLoc, &context.stats);
-  if (known) return parent_->didFinishChildNode(name, *known, context);
+  if (known) return context.saver.didFinishNode(name, *known, context);
   if (!known.error().isNotFound()) return fail(known.error());
 
   auto read = context.blobLocReader.treeWithBlobLoc(blobLoc, context.buffers, context.opDelegate);
   if (!read && read.error().isNotFound()) {
     // When its pack wasn't listed either, it is lost. All else in the record can still be restored.
     const auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
-    if (!packFileDbId && packFileDbId.error().isNotFound()) return parent_->didFinishChildNode(context);
+    if (!packFileDbId && packFileDbId.error().isNotFound()) return context.saver.didFinishNode(context);
   }
   if (!read) return fail(read.error());
   const auto tree = std::make_shared<const Tree>(*std::move(read));
 
-  const auto saver = std::make_shared<TreeDBLSaver>(name, blobLoc, tree->children().size(), parent_);
-  if (tree->children().empty()) return saver->save(context);
+  TRY(context.saver.beginTree(name, blobLoc, tree->children().size()));
   for (const auto& child : tree->children())
-    context.workItems.push_back(std::make_unique<NodeLoader>(std::shared_ptr<const Tree::Child>(tree, &child), saver));
-  return {};
+    context.workItems.push_back(std::make_unique<NodeLoader>(std::shared_ptr<const Tree::Child>(tree, &child)));
+  return context.saver.didFinishNode(context);
 }
 
 }  // namespace kiv

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "backupset/format/Tree.h"
-#include "backupset/loader/Savers.h"
+#include "backupset/loader/BackupRecordSaver.h"
 
 namespace kiv {
 
@@ -18,8 +18,7 @@ Result<int64_t> dbIdForBlobLoc(const BlobLoc& blobLoc, DBLWorkItem::Context& con
 // Enters what one node refers to. For a directory whose tree is new to the index, its children follow.
 class NodeLoader final : public DBLWorkItem {
  public:
-  NodeLoader(std::shared_ptr<const Tree::Child> child, std::shared_ptr<ParentSaver> parent)
-      : child_(std::move(child)), parent_(std::move(parent)) {}
+  explicit NodeLoader(std::shared_ptr<const Tree::Child> child) : child_(std::move(child)) {}
 
   Result<> process(Context& context) override;
 
@@ -28,7 +27,6 @@ class NodeLoader final : public DBLWorkItem {
   Result<> loadTree(Context& context);
 
   const std::shared_ptr<const Tree::Child> child_;  // keeps its tree
-  const std::shared_ptr<ParentSaver> parent_;
 };
 
 }  // namespace kiv

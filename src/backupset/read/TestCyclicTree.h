@@ -1,0 +1,24 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "backupset/format/Tree.h"
+#include "core/crypto/Encryptor.h"
+
+namespace kiv {
+
+// A directory whose only child, "again", is the directory itself: encrypted objects can be put in each other's places
+// without the key.
+inline Node storeCyclicTree(const std::string& path, const Encryptor& encryptor, std::map<std::string, Bytes>& files) {
+  BlobLoc place{.blobIdentifier = "a", .isPacked = true, .relativePath = path, .compressionType = BlobLoc::kNone};
+  for (int time = 0; time < 2; ++time) {  // the second one knows its length
+    Bytes tree;
+    const auto child = std::make_shared<const Node>(Node{.treeBlobLoc = place});
+    Tree({{"again", child}}).writeToData(tree).value();
+    place.length = (files[path] = encryptor.encrypt(tree, true).value()).size();
+  }
+  return {.treeBlobLoc = place};
+}
+
+}  // namespace kiv
