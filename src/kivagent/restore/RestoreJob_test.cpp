@@ -10,6 +10,7 @@
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
 
+#include "backupset/read/TestCyclicTree.h"
 #include "kivagent/restore/TestRestore.h"
 #include "kivagent/source/TestBtrfs.h"
 #include "platform/FileACL.h"
@@ -277,6 +278,17 @@ TEST_F(RestoreJobTest, RefusesNamesThatLeadElsewhere) {
   EXPECT_EQ(restore(directory(children)).errorCount, 6) << log();
   EXPECT_EQ(names(), std::set<std::string>{"good"});
   EXPECT_EQ(names(".."), std::set<std::string>{"to"});
+}
+
+TEST_F(RestoreJobTest, ADirectoryThatContainsItselfIsRestoredOnce) {
+  const auto keys =
+      std::make_shared<const KeySet>(KeySet::withRandomKeys(KeySet::deriveEncryptionKeyWithRandomSalt("p")));
+  files_["/SET/encryptedkeyset.dat"] = keys->encryptedRepresentation().value();
+  auto request = this->request(storeCyclicTree("/SET/tree", *Encryptor::create(keys).value(), files_));
+  request.encryptionPassword = "p";
+  EXPECT_EQ(restore(std::move(request)).errorCount, 1);
+  EXPECT_THAT(log(), HasSubstr("again: the directory contains itself"));
+  EXPECT_EQ(names(), std::set<std::string>());
 }
 
 TEST_F(RestoreJobTest, AFailureOrAStopLeavesTheOldFileAndTheNextTryGoesOn) {

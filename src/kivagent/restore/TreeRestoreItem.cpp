@@ -4,6 +4,10 @@
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
+#include <ranges>
+#include <utility>
+#include <vector>
+
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 #include "kivagent/restore/TemporaryName.h"
@@ -23,9 +27,46 @@ TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree s
       tree_(std::move(selected)),
       remainingChildCount_(tree_->children().size()) {}
 
+// A loop, since trees can be deeper than stacks: what the last reference to a parent would end in here waits its turn.
+TreeRestoreItem::~TreeRestoreItem() {
+  static thread_local std::vector<std::shared_ptr<TreeRestoreItem>> parents;
+  static thread_local bool isEnding = false;
+  if (parent_) parents.push_back(std::move(parent_));
+  if (std::exchange(isEnding, true)) return;
+  while (!parents.empty()) {
+    const auto parent = std::move(parents.back());
+    parents.pop_back();
+  }
+  isEnding = false;
+}
+
+std::string TreeRestoreItem::path() const {
+  std::vector<const std::string*> names;
+  const TreeRestoreItem* top = this;
+  for (; top->parent_; top = top->parent_.get()) names.push_back(&top->entry().name);
+  std::string path = top->path_;
+  for (const std::string* name : names | std::views::reverse) {
+    if (*name == ".") continue;  // a selected directory
+    if (!path.ends_with('/')) path += '/';
+    path += *name;
+  }
+  return path;
+}
+
+bool TreeRestoreItem::containsItself() const {
+  const BlobLoc& tree = *entry().node->treeBlobLoc;
+  for (const TreeRestoreItem* above = parent_.get(); above->parent_; above = above->parent_.get())
+    if (*above->entry().node->treeBlobLoc == tree) return true;
+  return false;
+}
+
 void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& worker) {
   RestorePass& pass = worker.pass;
   const auto directory = std::make_shared<TreeRestoreItem>(item);
+  if (directory->containsItself()) {
+    pass.restore.errorOccurred(Error(RestorePass::errorDomain, -1, "the directory contains itself"), directory->path());
+    return item.directory->childDidFinish(worker);
+  }
   if (!pass.requestsArchivedObjects) {
     if (const auto opened = directory->open(worker); !opened) {
       pass.restore.errorOccurred(opened.error(), directory->path());
@@ -59,7 +100,7 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
 }
 
 Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
-  const char* const name = parent_->child(index_).name.c_str();
+  const char* const name = entry().name.c_str();
   const int parent = parent_->descriptor();
   wasThere_ = ::mkdirat(parent, name, 0700) != 0;
   if (wasThere_ && errno != EEXIST) return fail(posixError(errno, "failed to create directory"));
@@ -93,7 +134,8 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     if (worker.pass.requestsArchivedObjects) {
       worker.requestArchivedObjects(node);
     } else if (isDescribed) {  // not when that was in a tree that could not be read
-      const RestoredItem item{node, directory->descriptor(), directory->path(), directory->wasThere_};
+      const std::string path = directory->path();
+      const RestoredItem item{node, directory->descriptor(), path, directory->wasThere_};
       worker.applyMetadata(item);
       worker.applyFlags(item);
     }

@@ -20,8 +20,8 @@ class TreeRestoreItem final {
   // The place of things selected, its children. This directory itself is left as it is.
   TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected);
   // A directory of the backup: the item's.
-  explicit TreeRestoreItem(const NodeRestoreItem& item)
-      : parent_(item.directory), index_(item.index), path_(item.path()) {}
+  explicit TreeRestoreItem(const NodeRestoreItem& item) : parent_(item.directory), index_(item.index) {}
+  ~TreeRestoreItem();
 
   // Makes the directory, if there is none, and puts its children on the stack.
   static void process(const NodeRestoreItem& item, RestoreItemWorker& worker);
@@ -29,7 +29,7 @@ class TreeRestoreItem final {
 
   const Tree::Child& child(size_t index) const { return tree_->children()[index]; }
   int descriptor() const { return descriptor_.get(); }
-  const std::string& path() const { return path_; }
+  std::string path() const;
   bool wasThere() const { return wasThere_; }  // before the restore; else there is only what it has made
   // Whether files made here get an ACL that is not theirs.
   bool handsOnACL() const { return handsOnACL_; }
@@ -37,11 +37,13 @@ class TreeRestoreItem final {
  private:
   Result<> open(RestoreItemWorker& worker);
   void finish(RestoreItemWorker& worker);
-  const Node& node() const { return node_ ? *node_ : *parent_->child(index_).node; }
+  const Tree::Child& entry() const { return parent_->child(index_); }
+  bool containsItself() const;
+  const Node& node() const { return node_ ? *node_ : *entry().node; }
 
-  const std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
-  const size_t index_ = 0;                         // there
-  const std::string path_;
+  std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
+  const size_t index_ = 0;                   // there
+  const std::string path_;                   // only above what was selected: those of deep trees add up
   Descriptor descriptor_;
   bool wasThere_ = true;
   bool handsOnACL_ = false;
