@@ -66,15 +66,15 @@ Result<PackIndex> PackIndex::parse(std::string packSHA1, ByteView file, bool isI
 // --- Making one ---
 
 // What may be the names of an object: it doesn't say how it is compressed.
-static Result<std::vector<std::string>> possibleNames(ByteView stored, const Decryptor& decryptor) {
+static Result<std::vector<std::string>> possibleNames(ByteView stored, const Decryptor& decryptor, Buffer& buffer) {
   if (decryptor.keySet().encryptionVersion() == 1) return std::vector{SHA1Hash::hashData(stored)};
   const Bytes object = TRY(decryptor.decrypt(stored, true));
   const auto name = [&](ByteView content) { return SHA1Hash::hashData(decryptor.blobIdSalt(), content); };
   if (!textOf(object).starts_with("CommitV"))
-    if (const auto content = LZ4Compressor::lz4Inflate(object)) return std::vector{name(*content)};
+    if (const auto length = LZ4Compressor::lz4Inflate(object, buffer)) return std::vector{name(buffer.first(*length))};
   std::vector names{name(object)};
   // It may also be a user's own compressed file, stored as it is.
-  if (const auto content = gzipInflate(object)) names.push_back(name(*content));
+  if (const auto length = gzipInflate(object, buffer)) names.push_back(name(buffer.first(*length)));
   return names;
 }
 
@@ -109,8 +109,9 @@ Result<> visitObjectsOfPack(const std::string& packSHA1, ByteView pack,
 Result<PackIndex> PackIndex::ofPack(std::string packSHA1, ByteView pack, const Decryptor& decryptor) {
   std::map<std::string, Entry> entries;  // by name
   std::optional<Error> damage;
+  Buffer buffer("pack index");
   const auto visited = visitObjectsOfPack(packSHA1, pack, [&](uint64_t offset, ByteView stored) {
-    const auto names = possibleNames(stored, decryptor);
+    const auto names = possibleNames(stored, decryptor, buffer);
     if (!names) damage = names.error();  // of this object alone
     for (const std::string& name : names.value_or(std::vector<std::string>()))
       if (names->size() == 1 || !entries.contains(name))  // who is sure counts

@@ -53,6 +53,7 @@ void fields(auto& node, auto&& visit) {
 Result<std::vector<BlobLoc>> readBlobLocs(TreeInput& from) {
   std::vector<BlobLoc> locs;
   for (uint64_t left = TRY(IntegerIO::readUInt64(from.stream)); left > 0; left--) {
+    TRY(from.willTake(sizeof(BlobLoc)));
     BlobLoc loc = TRY(BlobLoc::read(from));
     locs.push_back(std::move(loc));
   }

@@ -86,6 +86,7 @@ Result<Tree> Tree::decode(ByteView bytes) {
   from.version = TRY(IntegerIO::readUInt32(from.stream));
   std::vector<Child> children;
   for (uint64_t left = TRY(IntegerIO::readUInt64(from.stream)); left > 0; left--) {
+    TRY(from.willTake(sizeof(Child) + sizeof(Node)));
     auto name = TRY(StringIO::read(from.stream));
     // Without the child, clean-up would take its data for unreferenced.
     if (!name) return fail(kErrorDomain, -1, "missing file name");

@@ -1,8 +1,15 @@
 #include "backupset/format/TreeIO.h"
 
 #include "core/base/Utf8.h"
+#include "core/base/WithinMemory.h"
 
 namespace kiv {
+
+Result<> TreeInput::willTake(size_t bytes) {
+  taken_ += bytes;
+  if (fitsInMemory(taken_)) return {};
+  return fail("TreeErrorDomain", -1, "the tree is larger than this computer can hold");
+}
 
 Result<Shared<std::string>> TreeInput::sharedText() {
   const auto text = TRY(StringIO::readInPlace(stream));

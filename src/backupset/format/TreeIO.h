@@ -21,6 +21,9 @@ class TreeInput {
   uint32_t version = 0;        // of the tree: says which fields are there
   std::optional<Error> error;  // of the first field that could not be read; no more are read then
 
+  // Before each element of a list, with its size in memory.
+  Result<> willTake(size_t bytes);
+
   template <class Field>
   void operator()(std::string_view, Field& field, uint32_t sinceVersion = 0) {
     if (error || version < sinceVersion) return;
@@ -46,6 +49,7 @@ class TreeInput {
   // Many nodes name the same packs and owners: equal texts give one Shared.
   Result<Shared<std::string>> sharedText();
   std::unordered_map<std::string_view, Shared<std::string>> texts_;  // keys lie in the tree's bytes
+  uint64_t taken_ = 0;
 };
 
 struct TreeOutput {

@@ -36,9 +36,12 @@ std::optional<Integer> integerOf(const Json* value) {
   return {};
 }
 
-bool isNestedTooDeeply(std::string_view text) {
+// Neither the stack nor the memory may run out.
+Result<> checkSize(std::string_view text) {
   constexpr int kMaxDepth = 512;
+  constexpr uint64_t kMemberSize = 100;  // at least, in memory
   int depth = 0;
+  uint64_t values = 0;
   bool quoted = false;
   for (size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
@@ -46,12 +49,16 @@ bool isNestedTooDeeply(std::string_view text) {
     if (quoted) {
       if (c == '\\') ++i;
     } else if (c == '[' || c == '{') {
-      if (++depth > kMaxDepth) return true;
+      ++values;
+      if (++depth > kMaxDepth) return fail("JSONErrorDomain", -1, "JSON is nested too deeply");
     } else if (c == ']' || c == '}') {
       --depth;
+    } else if (c == ',') {
+      ++values;
     }
   }
-  return false;
+  if (fitsInMemory(values * kMemberSize)) return {};
+  return fail("JSONErrorDomain", -1, "JSON has more values than this computer can hold");
 }
 
 }  // namespace
@@ -102,7 +109,7 @@ void setDate(Json& object, std::string_view key, const std::optional<Date>& date
 }
 
 std::expected<Json, Error> parse(ByteView text) {
-  if (isNestedTooDeeply(textOf(text))) return fail("JSONErrorDomain", -1, "JSON is nested too deeply");
+  TRY(checkSize(textOf(text)));
   try {
     return withinMemory([&] { return Result<Json>(Json::parse(text.begin(), text.end())); });
   } catch (const Json::parse_error& error) {

@@ -1,11 +1,11 @@
 #include "core/base/Json.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 #include <limits>
 
-#include "core/base/Result.h"
+#include "core/base/WithinMemory.h"
 
 namespace kiv {
 namespace {
@@ -60,6 +60,9 @@ TEST(Json, SurvivesHostileText) {
   EXPECT_TRUE(json::parse(std::string(512, '[') + std::string(512, ']')));
   const auto brackets = "[\"\\\"" + std::string(1000, '[') + "\"]";  // text, not nesting
   EXPECT_TRUE(json::parse(brackets));
+  uint64_t most = 1;
+  while (fitsInMemory(most * 100)) most *= 2;
+  EXPECT_THAT(json::parse(std::string(most, ',')).error().description(), testing::HasSubstr("can hold"));
   EXPECT_EQ(json::write("caf\xe9"), "\"caf\uFFFD\"");
 }
 

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <cerrno>
+#include <cstdint>
 #include <new>
 #include <type_traits>
 #include <utility>
@@ -24,6 +27,14 @@ auto withinMemory(Work&& work) {
     result = fail(posixError(ENOMEM, "given up"));
   }
   return result;
+}
+
+// Linux gives more memory than there is, and ends whoever uses it. So this is asked first where a few megabytes can
+// become gigabytes.
+inline bool fitsInMemory(uint64_t bytes) {
+  static const uint64_t half =
+      static_cast<uint64_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE)) / 2;
+  return bytes <= half;
 }
 
 }  // namespace kiv
