@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +12,19 @@
 #include "core/base/Json.h"
 
 namespace kiv {
+
+enum class BackupSetVersion { none, version5, version60, today };
+
+// Who has written the set whose directory lists these items: the newest, when it was taken over.
+template <class ItemsByName>
+BackupSetVersion versionOfBackupSet(const ItemsByName& items) {
+  const auto hasAny = [&](std::initializer_list<const char*> names) {
+    return std::ranges::any_of(names, [&](const char* name) { return items.contains(name); });
+  };
+  if (hasAny({"backupfolders.json"})) return BackupSetVersion::today;
+  if (hasAny({"snapshots", "blobs", "blobpacks", "treepacks"})) return BackupSetVersion::version60;
+  return hasAny({"buckets"}) ? BackupSetVersion::version5 : BackupSetVersion::none;
+}
 
 // Where everything of one backup set lies, below its storage location.
 //

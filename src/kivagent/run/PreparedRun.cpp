@@ -72,10 +72,9 @@ Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
 
 // --- The backup set ---
 
-enum class StoredSet { isNew, isOfToday, isOfVersion60, isOfVersion5 };
-
-// New keys would make older data unreadable, so a key set is made only where there is nothing else.
-Result<StoredSet> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
+// Of a set that this run can go on with; none: it begins one. New keys would make older data unreadable, so a key set
+// is made only where there is nothing else.
+Result<BackupSetVersion> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
   const StorageLocationFS& slfs = *prepared.slfs;
   const auto list = [&] { return slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control); };
   auto items = list();
@@ -88,28 +87,25 @@ Result<StoredSet> checkStoredSet(Run& run, const PreparedRun& prepared, const Ba
     items = list();
   }
   if (!items && !items.error().isNotFound()) return fail(items.error());
-  if (!items) return StoredSet::isNew;
+  if (!items) return BackupSetVersion::none;
   const char* const kData[] = {"backupfolders",   "treepacks", "blobpacks", "largeblobpacks",
                                "standardobjects", "snapshots", "blobs",     "buckets"};
-  const bool isOfToday = isThere(paths.backupFoldersJSON());
-  if (std::ranges::none_of(kData, isThere)) return isOfToday ? StoredSet::isOfToday : StoredSet::isNew;
+  const BackupSetVersion version = versionOfBackupSet(*items);
+  if (std::ranges::none_of(kData, isThere)) return version;
   const auto isMissing = [&](const std::string& path) {
     return failure(fmt::format("File {} in directory {} is missing", lastPathComponent(path), prepared.plan.planUUID));
   };
   if (prepared.plan.isEncrypted && !isThere(paths.keySet())) return isMissing(paths.keySet());
-  if (isOfToday) {
-    if (!isThere("buckets") || run.request.mode == RunRequest::kCleanupOnly) return StoredSet::isOfToday;
+  if (version == BackupSetVersion::none) return isMissing(paths.backupFoldersJSON());
+  if (version == BackupSetVersion::today) {
+    if (!isThere("buckets") || run.request.mode == RunRequest::kCleanupOnly) return version;
     const BackupRecordReader reader(*prepared.slfs, prepared.plan.planUUID, nullptr);
-    return TRY(reader.unfinishedFolderUUIDs(&run.control)).empty() ? StoredSet::isOfToday : StoredSet::isOfVersion5;
+    return TRY(reader.unfinishedFolderUUIDs(&run.control)).empty() ? version : BackupSetVersion::version5;
   }
-
-  const char* const kDataOfVersion60[] = {"snapshots", "blobs", "blobpacks", "treepacks"};
-  const bool isOfVersion60 = std::ranges::any_of(kDataOfVersion60, isThere);
-  if (!isOfVersion60 && !isThere("buckets")) return isMissing(paths.backupFoldersJSON());
   if (run.request.mode == RunRequest::kCleanupOnly)
     return failure(fmt::format("Backup set {} holds data of an earlier version, which the next backup takes over",
                                prepared.plan.planUUID));
-  return isOfVersion60 ? StoredSet::isOfVersion60 : StoredSet::isOfVersion5;
+  return version;
 }
 
 Result<> openKeySet(Run& run, PreparedRun& prepared) {
@@ -180,16 +176,16 @@ Result<> lockFixedFiles(Run& run, const PreparedRun& prepared, const BackupSetPa
 Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   const BackupSetPaths paths(prepared.plan.planUUID);
   const StorageLocationFS& slfs = *prepared.slfs;
-  const StoredSet stored = TRY(checkStoredSet(run, prepared, paths));
-  if (stored == StoredSet::isOfVersion60 || stored == StoredSet::isOfVersion5) {
+  const BackupSetVersion stored = TRY(checkStoredSet(run, prepared, paths));
+  if (stored == BackupSetVersion::version60 || stored == BackupSetVersion::version5) {
     TRY(openKeySet(run, prepared));
-    TRY(stored == StoredSet::isOfVersion5 ? migrateCommits(run, prepared) : migrateSnapshots(run, prepared));
+    TRY(stored == BackupSetVersion::version5 ? migrateCommits(run, prepared) : migrateSnapshots(run, prepared));
   }
   if (run.request.mode != RunRequest::kCleanupOnly) {
     InitializedFlag flag(run);
     BackupSetInitializer initializer(prepared.plan, slfs, run.agent.storage.secrets, retainUntil(run, prepared));
     prepared.plan = TRY(initializer.initializeBackupSet(flag, &run.control));
-    if (stored == StoredSet::isNew) run.log.writeLine("Initialized empty backup set");
+    if (stored == BackupSetVersion::none) run.log.writeLine("Initialized empty backup set");
   }
   TRY(openKeySet(run, prepared));
   TRY(emptyTemporaryDirectory(run, prepared, paths.temp()));

@@ -224,21 +224,21 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
   TRY(server.plans.validateNoActiveBackupPlan(backupSetUUID, storageLocationDbId));
   FoundSet set{std::move(opened), backupSetUUID, BackupSetPaths(backupSetUUID), encryptionPassword};
   const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(set.paths.directory(), &server.opDelegate()));
-  const auto hasAny = [&](std::initializer_list<const char*> names) {
-    return std::ranges::any_of(names, [&](const char* name) { return items.contains(name); });
-  };
-
   FoundPlan found;
-  if (hasAny({"backupfolders.json"})) {
-    found.plan = TRY(planOfCurrentSet(server, set));
-  } else if (hasAny({"snapshots", "blobs", "blobpacks", "treepacks"})) {
-    found.plan = TRY(planOfKiv60Set(server, set));
-  } else if (hasAny({"buckets"})) {
-    found.plan = TRY(planOfKiv5Set(server, set, check));
-    found.kiv5Password = encryptionPassword;
-  } else {
-    return failure(fmt::format("Cannot adopt: unrecognized or empty backup set {} at {}", backupSetUUID,
-                               set.location.displayDescription()));
+  switch (versionOfBackupSet(items)) {
+    case BackupSetVersion::today:
+      found.plan = TRY(planOfCurrentSet(server, set));
+      break;
+    case BackupSetVersion::version60:
+      found.plan = TRY(planOfKiv60Set(server, set));
+      break;
+    case BackupSetVersion::version5:
+      found.plan = TRY(planOfKiv5Set(server, set, check));
+      found.kiv5Password = encryptionPassword;
+      break;
+    case BackupSetVersion::none:
+      return failure(fmt::format("Cannot adopt: unrecognized or empty backup set {} at {}", backupSetUUID,
+                                 set.location.displayDescription()));
   }
   found.encryptionKey = std::move(set.encryptionKey);
   BackupPlan& plan = found.plan;

@@ -69,15 +69,15 @@ Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const 
   OpDelegate* const opDelegate = &server.opDelegate();
   const BackupSetPaths paths(backupSetUUID);
   const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), opDelegate));
-  if (!items.contains("backupfolders.json")) {
-    for (const char* name : {"snapshots", "blobs", "blobpacks", "treepacks"}) {
-      if (!items.contains(name)) continue;
-      const auto snapshots =
-          TRY(SnapshotList::read(set.slfs, backupSetUUID, set.decryptor.get(),
-                                 static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)), opDelegate));
-      return snapshotsJSON(snapshots);
-    }
-    if (!items.contains("buckets")) return Json::object();
+  const BackupSetVersion version = versionOfBackupSet(items);
+  if (version == BackupSetVersion::none) return Json::object();
+  if (version == BackupSetVersion::version60) {
+    const auto snapshots =
+        TRY(SnapshotList::read(set.slfs, backupSetUUID, set.decryptor.get(),
+                               static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)), opDelegate));
+    return snapshotsJSON(snapshots);
+  }
+  if (version == BackupSetVersion::version5) {
     Json buckets = TRY(server.kiv5Backups.buckets({storageLocationDbId, backupSetUUID, {}, encryptionPassword}));
     std::ranges::sort(buckets.get_ref<Json::array_t&>(), {},
                       [](const Json& bucket) { return json::text(bucket, "BucketName"); });
