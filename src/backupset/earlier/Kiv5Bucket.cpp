@@ -4,8 +4,8 @@
 
 #include "backupset/earlier/Kiv5Commits.h"
 #include "backupset/earlier/Kiv5KeySet.h"
+#include "backupset/earlier/Kiv5Text.h"
 #include "backupset/format/BackupSetPaths.h"
-#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"
 #include "core/crypto/Encryptor.h"
@@ -14,11 +14,6 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kEncrypted = "encrypted";  // stands before settings that are
-
-std::optional<std::string> unescapedText(const Json& plist, std::string_view key) {
-  const auto text = json::text(plist, key);
-  return text ? std::optional(xmlUnescaped(*text)) : std::nullopt;
-}
 
 uint32_t number(const Json& plist, std::string_view key) {
   uint32_t number = 0;
@@ -46,7 +41,7 @@ std::string escapedForExpression(std::string_view text) {
 
 // A condition is about names, or an expression for whole paths.
 Kiv5BucketExclude exclude(const Json& condition, std::string_view localPath) {
-  const std::string text = unescapedText(condition, "MatchText").value_or("");
+  const std::string text = kiv5Text(condition, "MatchText").value_or("");
   const std::string path = escapedForExpression(localPath), name = escapedForExpression(text);
   std::optional<std::string> expression;
   uint32_t type = Kiv5BucketExclude::kNone;
@@ -79,7 +74,7 @@ std::vector<Kiv5BucketExclude> excludes(const Json& plist, std::string_view loca
   if (const Json* conditions = json::array(*all, "Conditions")) {
     for (const Json& condition : *conditions) result.push_back(exclude(condition, localPath));
   } else if (const Json* older = json::array(*all, "excludes")) {
-    for (const Json& each : *older) result.push_back({number(each, "type"), unescapedText(each, "text")});
+    for (const Json& each : *older) result.push_back({number(each, "type"), kiv5Text(each, "text")});
   }
   return result;
 }
@@ -125,10 +120,10 @@ Result<Kiv5Bucket> Kiv5Bucket::parse(const std::string& computerUUID, const std:
   Json plist = TRY(PropertyList::parse(settings));
   if (!plist.is_object()) return fail(errorDomain, kUnreadable, "not a dictionary");
   Kiv5Bucket bucket{.computerUUID = computerUUID, .bucketUUID = bucketUUID};
-  bucket.bucketName = unescapedText(plist, "BucketName");
-  bucket.localPath = unescapedText(plist, "LocalPath");
-  bucket.localMountPoint = unescapedText(plist, "LocalMountPoint");
-  bucket.vaultName = unescapedText(plist, "VaultName");
+  bucket.bucketName = kiv5Text(plist, "BucketName");
+  bucket.localPath = kiv5Text(plist, "LocalPath");
+  bucket.localMountPoint = kiv5Text(plist, "LocalMountPoint");
+  bucket.vaultName = kiv5Text(plist, "VaultName");
   bucket.storageType = number(plist, "StorageType");
   bucket.skipDuringBackup = json::truth(plist, "SkipDuringBackup").value_or(false);
   bucket.skipIfNotMounted = json::truth(plist, "SkipIfNotMounted").value_or(false);

@@ -2,42 +2,23 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/ZoLog.h"
-#include "core/crypto/AES.h"
-#include "core/crypto/CryptoKey.h"
 #include "core/crypto/Decryptor.h"
-#include "core/crypto/HMAC.h"
-#include "core/crypto/KeyDerivation.h"
+#include "core/crypto/LockedKeys.h"
 
-// A dat file:
-//
-//     0  12  "ENCRYPTIONV2", whatever the version is
-//    12   8  salt of the key that locks it
-//    20  32  HMAC-SHA256 of everything behind it
-//    52  16  IV
-//    68      AES-256-CBC: encryption key, HMAC key and, since version 3, a salt for the names of objects, 32 bytes
-//    each;
-//            of version 1 the master key, a text
 namespace kiv {
-namespace {
 
-constexpr std::string_view kDatFileErrorDomain = "EncryptionDatFileErrorDomain", kHeader = "ENCRYPTIONV2";
-constexpr size_t kSaltAt = 12, kHMACAt = 20, kIVAt = 52, kCiphertextAt = 68;
+static constexpr std::string_view kDatFileErrorDomain = "EncryptionDatFileErrorDomain";
 
-Result<SecretBytes> unlock(ByteView file, std::string_view password) {
-  if (file.size() <= kCiphertextAt) return fail(kDatFileErrorDomain, -1, "not enough bytes in dat file");
-  if (!textOf(file).starts_with(kHeader)) return fail(kDatFileErrorDomain, -1, "invalid header");
-  const SecretBytes derived = pbkdf2(Digest::Kind::sha1, password, file.subspan(kSaltAt, 8), 200'000, 64);
-  const ByteView key = derived;
-  if (!equalInConstantTime(hmacSHA256(key.subspan(32), {file.subspan(kIVAt)}), file.subspan(kHMACAt, 32)))
-    return fail(kDatFileErrorDomain, KeySet::kWrongPassword, "HMACSHA256 of encryption dat file does not match");
-  SecretBytes plaintext(file.size() - kCiphertextAt);
-  const auto length = aesDecrypt(key.first(32), file.subspan(kIVAt, kAESBlock), file.subspan(kCiphertextAt), plaintext);
-  if (!length) return fail(kDatFileErrorDomain, -1, "decrypt failed");
-  plaintext.resize(*length);
-  return plaintext;
+// What a dat file locks: encryption key, HMAC key and, since version 3, a salt for the names of objects, 32 bytes each.
+// In version 1, the master key, a text.
+static Result<SecretBytes> unlock(ByteView file, std::string_view password) {
+  auto keys = unlockKeys(file, "ENCRYPTIONV2", password);  // whatever the version is
+  if (keys) return keys;
+  const Error& error = keys.error();
+  const bool isWrong = error.code() == KeySet::kWrongPassword;
+  return fail(kDatFileErrorDomain, error.code(),
+              isWrong ? "HMACSHA256 of encryption dat file does not match" : error.description());
 }
-
-}  // namespace
 
 Result<KeySet> kiv5KeySetWithPassword(const StorageLocationFS& slfs, const std::string& computerUUID,
                                       std::string_view encryptionPassword, OpDelegate* opDelegate) {

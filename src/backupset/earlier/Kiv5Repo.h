@@ -19,8 +19,7 @@ namespace kiv {
 //   const auto bucket = TRY(Kiv5Bucket::read(slfs, computer, folder, keySet, opDelegate));
 //   const auto repo = TRY(Kiv5Repo::open(slfs, bucket, keySet));
 //
-//   /{computer}/bucketdata/{bucket}/refs/heads/master    names the newest commit: 40 digits, then "Y" if its key is
-//   salted
+//   /{computer}/bucketdata/{bucket}/refs/heads/master    the newest commit: 40 digits, "Y" if its key is salted
 //   /{computer}/packsets/{bucket}-trees/{SHA-1}.pack     commits and trees
 //   /{computer}/packsets/{bucket}-blobs/{SHA-1}.pack     small blobs; of storage types 2 and 3 below /glacier
 //   /{computer}/objects, objects2                        other blobs, below 0, 1 or 2 levels of directories

@@ -22,8 +22,7 @@ namespace kiv {
 //     0   4  0xFF744F63
 //     4   4  version, 2
 //     8      256 numbers of 32 bits: how many objects have a name that begins with a byte up to this one
-//  1032      each object, ordered by name: where it begins in the pack (64 bits), length of its data (64), SHA-1, 4
-//  zeros
+//  1032      each object, ordered by name: its place in the pack (8), length of its data (8), SHA-1, 4 zeros
 //            the archive's id (StringIO), only for packs in a vault
 //            SHA-1 of all that
 struct PackIndex {

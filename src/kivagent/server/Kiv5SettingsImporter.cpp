@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "core/base/Text.h"
+#include "backupset/earlier/Kiv5Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"
 #include "core/crypto/Random.h"
@@ -23,11 +23,6 @@ namespace {
 
 // --- Reading ---
 
-// Version 5 escaped its texts once more than property lists do.
-std::optional<std::string> plistText(const Json& plist, std::string_view key) {
-  const auto text = json::text(plist, key);
-  return text ? std::optional(xmlUnescaped(*text)) : std::nullopt;
-}
 bool plistTruth(const Json& plist, std::string_view key) {
   return document::read<bool>(plist, key).value_or(false);
 }
@@ -67,7 +62,7 @@ Json emailReport(const Json& config) {
                                   {"subject", "emailSubject"},
                                   {"hostname", "emailSMTPHostname"},
                                   {"username", "emailUsername"}})
-    json::setIfPresent(report, key, plistText(config, from));
+    json::setIfPresent(report, key, kiv5Text(config, from));
   if (config.contains("emailSMTPPort")) report["port"] = config["emailSMTPPort"];
   return report;
 }
@@ -239,7 +234,7 @@ Result<> Importer::copyLibrary() {
 }
 
 Result<> Importer::importTarget(const Json& target) {
-  const std::string targetUUID = plistText(target, "uuid").value_or("");
+  const std::string targetUUID = kiv5Text(target, "uuid").value_or("");
   LOG_INFO("import: found targetUUID {}", targetUUID);
   const StorageLocation location = TRY(
       saveLocation(locationAt(json::text(target, "endpointDescription").value_or("")), objectIn(secrets_, targetUUID)));
@@ -258,12 +253,12 @@ Result<> Importer::importTarget(const Json& target) {
 
 // The one that is there already, if there is one; with the secrets that came with the request.
 Result<StorageLocation> Importer::saveLocation(StorageLocation location, const Json& secrets) {
-  auto password = plistText(secrets, "password");
+  auto password = kiv5Text(secrets, "password");
   std::optional<std::string> passphrase, privateKeyPath;
   if (std::error_code error;
       password && password->starts_with('/') && std::filesystem::is_regular_file(*password, error)) {
     privateKeyPath = std::exchange(password, {});
-    passphrase = plistText(secrets, "passphrase");
+    passphrase = kiv5Text(secrets, "passphrase");
   }
   if (location.providerType == "folder") password.reset();
 

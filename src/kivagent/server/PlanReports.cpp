@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backupset/earlier/Kiv5Text.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
@@ -73,7 +74,7 @@ Json summaryWithError(const char* version, const std::string& text) {
 std::optional<Json> summaryOfComputerInfo(ByteView content) {
   const auto plist = PropertyList::parse(content);
   if (!plist || !plist->is_object()) return {};
-  const auto text = [&](const char* key) { return xmlUnescaped(json::text(*plist, key).value_or("unknown")); };
+  const auto text = [&](const char* key) { return kiv5Text(*plist, key).value_or("unknown"); };
   return Json{{"backupSetVersion", "5"},
               {"userName", text("userName")},
               {"computerName", text("computerName")},
