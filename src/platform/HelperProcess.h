@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "core/http/DataTransferDelegate.h"
 #include "core/io/BufferedInputStream.h"
 #include "core/io/Descriptor.h"
 #include "core/io/FDOutputStream.h"
@@ -26,8 +27,8 @@ class HelperProcess final {
   ~HelperProcess();
 
   OutputStream& requests() { return requests_; }
-  // What it writes, up to the moment when its answer must be complete.
-  BufferedInputStream& answers(std::chrono::milliseconds longest);
+  // What it writes, up to the moment when its answer must be complete. The delegate may end the wait before.
+  BufferedInputStream& answers(std::chrono::milliseconds longest, OpDelegate* opDelegate = nullptr);
 
   // Ends its input and waits for its own end: the exit code, or nothing when it still runs. No more requests then.
   std::optional<int> finish(std::chrono::milliseconds longest);
@@ -41,6 +42,7 @@ class HelperProcess final {
     std::string description() const override { return program_ + " stdout"; }
 
     std::chrono::steady_clock::time_point deadline;
+    OpDelegate* opDelegate = nullptr;
 
    private:
     const Descriptor descriptor_;

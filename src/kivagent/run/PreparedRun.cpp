@@ -314,8 +314,8 @@ Result<std::unique_ptr<Source>> openSource(Run& run, PreparedRun& prepared,
     if (run.agent.openSource) return run.agent.openSource(path);
     const Volume volume = TRY(run.agent.volumes.volumeForMountPoint(location.mountPoint));
     if (KivReaderExecutor::isNeededFor(volume))
-      return std::make_unique<ReaderSource>(path,
-                                            std::make_unique<KivReaderExecutor>(volume.owner, run.agent.readerProgram));
+      return std::make_unique<ReaderSource>(
+          path, std::make_unique<KivReaderExecutor>(volume.owner, run.agent.readerProgram, &run.control));
     if (auto snapshot = snapshotOf(run, prepared, volume)) return SnapshotSource::open(path, std::move(snapshot));
     return std::make_unique<LocalSource>(path);
   }

@@ -21,8 +21,9 @@ bool KivReaderExecutor::isNeededFor(const Volume& volume) {
   return volume.owner != 0 && volume.owner != ::geteuid();
 }
 
-KivReaderExecutor::KivReaderExecutor(uid_t owner, std::string program, std::chrono::milliseconds longestAnswer)
-    : owner_(owner), program_(std::move(program)), longestAnswer_(longestAnswer) {}
+KivReaderExecutor::KivReaderExecutor(uid_t owner, std::string program, OpDelegate* opDelegate,
+                                     std::chrono::milliseconds longestAnswer)
+    : owner_(owner), program_(std::move(program)), opDelegate_(opDelegate), longestAnswer_(longestAnswer) {}
 
 Result<> KivReaderExecutor::launch() {
   if (helper_) return {};
@@ -36,6 +37,7 @@ Result<> KivReaderExecutor::launch() {
 template <class Receive>
 Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile* file, Receive receive) {
   const std::lock_guard lock(mutex_);
+  if (!helper_) TRY(shouldContinue(opDelegate_));  // a stop may have ended it while others waited for their turn
   // Another process may know another file by this number.
   if (file && (!helper_ || file->launch != launches_))
     return fail(errorDomain, -1, "kivreader ended while the file was open");
@@ -44,7 +46,7 @@ Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile*
   std::optional<Error> refusal;
   const auto exchange = [&]() -> Result<> {
     TRY(helper_->requests().writeFully(request));
-    BufferedInputStream& in = helper_->answers(longestAnswer_);
+    BufferedInputStream& in = helper_->answers(longestAnswer_, opDelegate_);
     if (const bool isDone = TRY(BooleanIO::read(in)); isDone) {
       const uint64_t length = TRY(IntegerIO::readUInt64(in));
       return receive(in, length);

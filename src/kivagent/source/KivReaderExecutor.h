@@ -24,7 +24,8 @@ class KivReaderExecutor final {
   static std::string standardProgram() { return HelperProcess::standardPath("kivreader"); }
   static bool isNeededFor(const Volume& volume);
 
-  explicit KivReaderExecutor(uid_t owner, std::string program = standardProgram(),
+  // The delegate outlives it, and may end the wait for an answer.
+  explicit KivReaderExecutor(uid_t owner, std::string program = standardProgram(), OpDelegate* opDelegate = nullptr,
                              std::chrono::milliseconds longestAnswer = std::chrono::minutes(5));
 
   // Known to one process of the helper only.
@@ -51,6 +52,7 @@ class KivReaderExecutor final {
 
   const uid_t owner_;
   const std::string program_;
+  OpDelegate* const opDelegate_;
   const std::chrono::milliseconds longestAnswer_;
   std::mutex mutex_;  // held for a whole request
   std::unique_ptr<HelperProcess> helper_;

@@ -55,8 +55,15 @@ TEST_F(KivReaderExecutorTest, SurvivesBadHelpers) {
   EXPECT_FALSE(dying.openPath("/a"));
   EXPECT_TRUE(dying.openPath("/a"));
 
-  KivReaderExecutor silent(me_, helperWith({}, "exec sleep 100"), std::chrono::milliseconds(50));
+  KivReaderExecutor silent(me_, helperWith({}, "exec sleep 100"), nullptr, std::chrono::milliseconds(50));
   EXPECT_EQ(silent.lstat("/").error().description(), "helper doesn't answer");
+
+  struct SoonStopped final : OpDelegate {
+    Result<> opShouldContinue() override { return questions++ ? fail("Test", -7, "stopped") : Result<>(); }
+    int questions = 0;
+  } run;
+  KivReaderExecutor stopped(me_, helperWith({}, "exec sleep 100"), &run);
+  EXPECT_EQ(stopped.lstat("/").error().description(), "stopped");
 
   KivReaderExecutor missing(me_, "/no/such/program");
   EXPECT_FALSE(missing.lstat("/"));

@@ -5,7 +5,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <csignal>
 #include <thread>
 
@@ -53,18 +52,20 @@ Result<std::unique_ptr<HelperProcess>> HelperProcess::start(const std::string& p
   return helper;
 }
 
-BufferedInputStream& HelperProcess::answers(milliseconds longest) {
+BufferedInputStream& HelperProcess::answers(milliseconds longest, OpDelegate* opDelegate) {
   answers_.deadline = steady_clock::now() + longest;
+  answers_.opDelegate = opDelegate;
   return bufferedAnswers_;
 }
 
 Result<size_t> HelperProcess::Answers::read(ByteSpan into) {
-  const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
+  constexpr int kBetweenQuestions = 500;  // milliseconds
   pollfd waited{.fd = descriptor_.get(), .events = POLLIN};
-  const auto time = static_cast<int>(std::max<int64_t>(left.count(), 0));
-  const int ready = static_cast<int>(TEMP_FAILURE_RETRY(::poll(&waited, 1, time)));
-  if (ready == 0) return fail(errorDomain, -1, program_ + " doesn't answer");
-  const ssize_t count = ready < 0 ? -1 : TEMP_FAILURE_RETRY(::read(waited.fd, into.data(), into.size()));
+  while (TEMP_FAILURE_RETRY(::poll(&waited, 1, kBetweenQuestions)) == 0) {
+    if (steady_clock::now() >= deadline) return fail(errorDomain, -1, program_ + " doesn't answer");
+    TRY(shouldContinue(opDelegate));
+  }
+  const ssize_t count = TEMP_FAILURE_RETRY(::read(waited.fd, into.data(), into.size()));
   if (count < 0) return callFailed("read", description(), "failed to read from " + program_);
   return static_cast<size_t>(count);
 }
