@@ -14,6 +14,7 @@
 #include "../tests/TestRuns.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/PlanKeySet.h"
+#include "kivagent/activity/TestJobHost.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "storage/s3/S3Locations.h"
 #include "storage/s3/S3Service.h"
@@ -82,7 +83,7 @@ Cost runOurs(TestRuns& runs) {
 
 // Each folder to where it lies below the target, as restic does it.
 void restoreOurs(TestRuns& runs, const std::string& target) {
-  LastActivity host;
+  TestJobHost host;
   RecordsInUse recordsInUse;
   const StorageServices storage = runs.storage();
   const auto slfs = StorageLocationFS::open(runs.storageLocation, storage, nullptr);
