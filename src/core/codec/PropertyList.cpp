@@ -4,9 +4,9 @@
 #include <unicode/unistr.h>
 
 #include <bit>
+#include <pugixml.hpp>
 
 #include "core/base/DateFormats.h"
-#include "core/base/Text.h"
 #include "core/crypto/Encoding.h"
 
 namespace kiv {
@@ -19,92 +19,49 @@ std::unexpected<Error> invalid(std::string_view what) {
   return fail("PropertyListErrorDomain", -1, fmt::format("invalid property list: {}", what));
 }
 
-class XMLPropertyList {
- public:
-  explicit XMLPropertyList(std::string_view text) : rest_(text) {
-    constexpr std::string_view kByteOrderMark = "\uFEFF";
-    if (rest_.starts_with(kByteOrderMark)) rest_.remove_prefix(kByteOrderMark.size());
-  }
-
-  Result<Json> read() {
-    const Tag plist = TRY(nextTag());
-    if (plist.name != "plist" || plist.isEmpty) return invalid("no plist element");
-    const Tag tag = TRY(nextTag());
-    return value(tag, 0);
-  }
-
- private:
-  static constexpr std::string_view kSpace = " \t\r\n";
-  struct Tag {
-    std::string_view name;
-    bool isEnd = false;    // </name>
-    bool isEmpty = false;  // <name/>
-    bool ends(const Tag& other) const { return isEnd && name == other.name; }
-  };
-
-  // Past comments and what stands before the first element.
-  Result<Tag> nextTag() {
-    for (;;) {
-      rest_.remove_prefix(std::min(rest_.find_first_not_of(kSpace), rest_.size()));
-      const std::string_view end = rest_.starts_with("<!--") ? "-->" : ">";
-      const auto length = rest_.find(end);
-      if (!rest_.starts_with('<') || length == rest_.npos) return invalid("missing tag");
-      std::string_view text = rest_.substr(1, length - 1);
-      rest_.remove_prefix(length + end.size());
-      if (text.starts_with("?") || text.starts_with("!--") || text.starts_with("!DOCTYPE")) continue;
-      const bool isEnd = text.starts_with('/'), isEmpty = text.ends_with('/');
-      text.remove_prefix(isEnd);
-      return Tag{text.substr(0, text.find_first_of("/ \t\r\n")), isEnd, isEmpty};
-    }
-  }
-
-  Result<std::string> textOf(const Tag& tag) {
-    if (tag.isEmpty) return std::string();
-    const auto text = rest_.substr(0, rest_.find('<'));
-    rest_.remove_prefix(text.size());
-    if (!TRY(nextTag()).ends(tag)) return invalid(fmt::format("{} is not closed", tag.name));
-    return xmlUnescaped(text);
-  }
-
-  Result<Json> value(const Tag& tag, int depth) {
-    if (depth > kMaxDepth) return invalid("nested too deeply");
-    if (tag.isEnd) return invalid("missing value");
-    if (tag.name == "array" || tag.name == "dict") return container(tag, depth);
-    std::string text = TRY(textOf(tag));
-    if (tag.name == "string") return text;
-    if (tag.name == "true" || tag.name == "false") return tag.name == "true";
-    if (tag.name == "integer" || tag.name == "real") {
-      const auto number = json::parse(text);
-      if (number && number->is_number()) return *number;
-    } else if (tag.name == "date") {
-      if (const auto date = RFC3339DateParser::parseDateString(text)) return wholeSecondsSince1970(*date);
-    } else if (tag.name == "data") {
-      std::erase_if(text, [](char c) { return kSpace.contains(c); });
-      return text;
-    }
-    return invalid(fmt::format("unknown {}", tag.name));
-  }
-
-  Result<Json> container(const Tag& tag, int depth) {
-    const bool isArray = tag.name == "array";
-    Json result = isArray ? Json::array() : Json::object();
-    while (!tag.isEmpty) {
-      const Tag next = TRY(nextTag());
-      if (next.ends(tag)) break;
-      if (isArray) {
-        result.push_back(TRY(value(next, depth + 1)));
+Result<Json> valueOf(const pugi::xml_node& element, int depth) {
+  const std::string_view kind = element.name();
+  if (depth > kMaxDepth) return invalid("nested too deeply");
+  if (kind == "array" || kind == "dict") {
+    Json result = kind == "array" ? Json::array() : Json::object();
+    for (pugi::xml_node child = element.first_child(); child; child = child.next_sibling()) {
+      if (child.type() != pugi::node_element) continue;  // blanks
+      if (result.is_array()) {
+        result.push_back(TRY(valueOf(child, depth + 1)));
         continue;
       }
-      if (next.name != "key") return invalid("missing key");
-      const std::string key = TRY(textOf(next));
-      const Tag valueTag = TRY(nextTag());
-      result[key] = TRY(value(valueTag, depth + 1));
+      if (child.name() != std::string_view("key")) return invalid("missing key");
+      const std::string key = child.child_value();
+      child = child.next_sibling();
+      result[key] = TRY(valueOf(child, depth + 1));
     }
     return result;
   }
 
-  std::string_view rest_;
-};
+  const pugi::xml_node content = element.first_child();
+  if (content != element.last_child() || content.type() == pugi::node_element) return invalid("not a text");
+  std::string text = content.value();
+  if (kind == "string") return text;
+  if (kind == "true" || kind == "false") return kind == "true";
+  if (kind == "integer" || kind == "real") {
+    const auto number = json::parse(text);
+    if (number && number->is_number()) return *number;
+  } else if (kind == "date") {
+    if (const auto date = RFC3339DateParser::parseDateString(text)) return wholeSecondsSince1970(*date);
+  } else if (kind == "data") {
+    std::erase_if(text, [](char c) { return std::string_view(" \t\r\n").contains(c); });
+    return text;
+  }
+  return invalid(fmt::format("unknown {}", kind));
+}
+
+Result<Json> readXML(ByteView bytes) {
+  constexpr unsigned kTextsAsTheyAre = pugi::parse_escapes | pugi::parse_cdata | pugi::parse_ws_pcdata_single;
+  pugi::xml_document document;
+  const auto parsed = document.load_buffer(bytes.data(), bytes.size(), kTextsAsTheyAre, pugi::encoding_utf8);
+  if (!parsed) return invalid(parsed.description());
+  return valueOf(document.child("plist").first_child(), 0);
+}
 
 // "bplist00" | objects | offsets of the objects | trailer. Collections name their members by number. The trailer's last
 // 26 bytes: sizes of an offset and of a number (a byte each), and 64 bits each for the count of objects, the number of
@@ -221,7 +178,7 @@ class BinaryPropertyList {
 
 Result<Json> PropertyList::parse(ByteView bytes) {
   if (textOf(bytes).starts_with("bplist0")) return BinaryPropertyList(bytes).read();
-  return XMLPropertyList(textOf(bytes)).read();
+  return readXML(bytes);
 }
 
 }  // namespace kiv

@@ -1,5 +1,6 @@
 #include "core/codec/PropertyList.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "core/crypto/Encoding.h"
@@ -52,7 +53,17 @@ TEST(PropertyList, BecomesJSON) {
                             .value();
   EXPECT_EQ(PropertyList::parse(bytesOf(kXML)).value(), expected);
   EXPECT_EQ(PropertyList::parse(hexStringToData(kBinary).value()).value(), expected);
-  EXPECT_EQ(PropertyList::parse(bytesOf("<plist><string/></plist>")).value(), "");
+  const std::pair<const char*, const char*> cases[] = {{"<string/>", R"("")"},
+                                                       {"<string> </string>", R"(" ")"},
+                                                       {"<string>a\r\n<![CDATA[<]]></string>", ""},
+                                                       {"<string>a\r\n&#x62;</string>", R"("a\r\nb")"},
+                                                       {"<array> </array>", "[]"},
+                                                       {"<dict><key/><true/></dict>", R"({"": true})"},
+                                                       {"<dict><key>a</key></dict>", ""}};
+  for (const auto& [xml, text] : cases)
+    EXPECT_EQ(PropertyList::parse(bytesOf(fmt::format("<plist>{}</plist>", xml))).value_or(Json()),
+              json::parse(std::string_view(text)).value_or(Json()))
+        << xml;
 }
 
 // A chain of arrays, each with two members, both of which are the next one.
