@@ -201,7 +201,7 @@ Result<Item> IdDrive::createFile(ByteView contents, const std::string& path, con
   }
 }
 
-Result<> IdDrive::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
+Result<> IdDrive::remove(const std::string& path, bool mayBeDirectory, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
   if (service_->fixedId(path)) return failure("cannot delete root folder");
   const auto lock = TRY(cache_->lockPath(path, opDelegate));
@@ -210,6 +210,7 @@ Result<> IdDrive::removeDirectoryAtPath(const std::string& path, OpDelegate* opD
     const auto item = itemIdForPath(path, opDelegate);
     if (!item && item.error().isNotFound()) return {};
     TRY(item);
+    if (item->isDirectory && !mayBeDirectory) return failure(path + " is a directory");  // it would go with all in it
     const auto removed = service_->remove(*item, path, opDelegate);
     if (removed || (removed.error().isNotFound() && item->itemId == staleId))
       return cache_->removeItem(path, item->itemId);
@@ -217,10 +218,6 @@ Result<> IdDrive::removeDirectoryAtPath(const std::string& path, OpDelegate* opD
     staleId = item->itemId;  // the path may have another one now
     TRY(lookAgain(path, staleId));
   }
-}
-
-Result<> IdDrive::removeFileAtPath(const std::string& path, const std::optional<std::string>&, OpDelegate* opDelegate) {
-  return removeDirectoryAtPath(path, opDelegate);
 }
 
 Result<bool> IdDrive::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {

@@ -73,9 +73,13 @@ class IdDrive final : public ItemFS {
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
-                            OpDelegate* opDelegate) override;
-  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;
+  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>&,
+                            OpDelegate* opDelegate) override {
+    return remove(path, false, opDelegate);
+  }
+  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override {
+    return remove(path, true, opDelegate);
+  }
   Result<uint64_t> freeBytesAtPath(const std::string& path) override { return service_->freeBytes(path); }
   Result<> clearItemIdCache() override { return cache_->forgetListings("/"); }
   Result<> forgetListings(const std::string& directory) override;
@@ -97,6 +101,7 @@ class IdDrive final : public ItemFS {
   Result<std::string> makeFolder(const std::string& path, OpDelegate* opDelegate);
   Result<CloudReply> read(const CloudRequest& request, const std::string& path, bool refresh, DataTransferDelegate* dtd,
                           OpDelegate* opDelegate);
+  Result<> remove(const std::string& path, bool mayBeDirectory, OpDelegate* opDelegate);
   Result<Item> store(ByteView contents, const std::string& path, DataTransferDelegate* dtd, OpDelegate* opDelegate);
 
   const std::unique_ptr<IdDriveService> service_;

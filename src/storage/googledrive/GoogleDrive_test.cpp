@@ -132,6 +132,7 @@ TEST_F(GoogleDriveTest, KnowsItsDrives) {
   EXPECT_THAT(names("/me"), ElementsAre("appDataFolder"));
   EXPECT_THAT(names("/me"), ElementsAre("appDataFolder"));
   ASSERT_TRUE(fs_->createFile(bytesOf("x"), "/me/appDataFolder/a/b", {}, {}, nullptr, nullptr));
+  EXPECT_FALSE(fs_->removeFileAtPath("/me/appDataFolder/a", {}, nullptr)) << "a folder, with all that is in it";
   EXPECT_THAT(names("/me/appDataFolder/a"), ElementsAre("b"));
   EXPECT_EQ(fs_->itemAtPath("/", nullptr).error().description(), "invalid Google Drive path: /");
   EXPECT_FALSE(fs_->createFile(bytesOf("x"), "/x", {}, {}, nullptr, nullptr));
