@@ -1,7 +1,5 @@
 #include "storage/cloud/CloudClient.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cmath>
 #include <random>
@@ -10,6 +8,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 #include "core/http/AwaitedOpDelegate.h"
+#include "storage/LongestObject.h"
 
 namespace kiv {
 namespace {
@@ -20,12 +19,6 @@ using Seconds = CloudClock::Seconds;
 constexpr Seconds kAwaitedEnd{15};
 constexpr double kAwaitedSilence = 30;
 constexpr std::string_view kBearer = "Bearer ";
-
-// No backup set has longer ones, and one that takes half of the memory could not be unpacked.
-uint64_t longestObject() {
-  static const uint64_t memory = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE);
-  return std::min<uint64_t>(2'000'000'000, memory / 2);
-}
 
 bool isLostConnection(const Error& error) {
   return error.isErrorWithDomain(kURLErrorDomain, -1005);

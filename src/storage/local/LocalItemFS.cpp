@@ -16,6 +16,7 @@
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
 #include "platform/FileACL.h"
+#include "storage/LongestObject.h"
 
 namespace kiv {
 
@@ -152,6 +153,7 @@ Result<Bytes> LocalItemFS::contentsOfFileAtPath(const std::string& path, bool, D
   TRY(shouldContinue(opDelegate));
   Descriptor file = TRY(openForReading(path));
   const FileStatus status = TRY(FileStatus::ofDescriptor(file.get()));
+  TRY(checkObjectLength(status.size, path));
   return FDInputStream(std::move(file), path).slurp(status.size);
 }
 

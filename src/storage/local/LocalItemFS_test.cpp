@@ -67,6 +67,12 @@ TEST_F(LocalItemFSTest, RefusesObjectsOfZerosAndLeavesNoTemporaryFiles) {
   EXPECT_TRUE(reader.itemAtPath(at("c"), nullptr));
 }
 
+TEST_F(LocalItemFSTest, ReadsNothingLongerThanAnyObject) {
+  ASSERT_TRUE(create(fs_, bytesOf("x"), at("a")));
+  std::filesystem::resize_file(at("a"), 1'000'000'000'000);  // takes no room
+  EXPECT_FALSE(fs_.contentsOfFileAtPath(at("a"), false, nullptr, nullptr));
+}
+
 TEST_F(LocalItemFSTest, FolderThatWasMovedAwayIsNotMadeAnew) {
   const std::string folder = at("backups"), object = folder + "/set/a";
   std::filesystem::create_directory(folder);

@@ -17,6 +17,7 @@
 #include "core/crypto/Encoding.h"
 #include "core/http/ConnectionSleeper.h"
 #include "core/io/Files.h"
+#include "storage/LongestObject.h"
 
 namespace kiv {
 
@@ -399,7 +400,9 @@ Result<uint64_t> SFTPServerImpl::lengthOfFile(const Handle& file, const std::str
 
 Result<Bytes> SFTPServerImpl::contentsOfFileAtPath(const std::string& path) {
   const Handle file = TRY(openForReading(path));
-  Bytes contents(TRY(lengthOfFile(file, path)));
+  const uint64_t length = TRY(lengthOfFile(file, path));
+  TRY(checkObjectLength(length, path));
+  Bytes contents(length);
   TRY(read(file, path, 0, contents));
   return contents;
 }
