@@ -8,8 +8,8 @@
 
 #include "core/base/Text.h"
 #include "core/codec/PropertyList.h"
+#include "core/http/URL.h"
 #include "core/io/Files.h"
-#include "model/EndpointURL.h"
 
 namespace kiv {
 namespace {
@@ -54,7 +54,7 @@ Result<Json> loadKiv5Settings(const KivAgentAPI& agent, const ReadKeychain& keyc
     const auto computerUUID = computerUUIDs ? json::text(*computerUUIDs, targetUUID) : std::nullopt;
     if (!computerUUID) continue;
     const Json about = TRY(readPlist(targets + "/" + name));
-    const std::string path = EndpointURL::parse(json::text(about, "endpointDescription").value_or("")).path;
+    const std::string path = percentDecoded(URL(json::text(about, "endpointDescription").value_or("")).path);
     encryptionPasswords[*computerUUID] =
         TRY(keychain(fmt::format("Kiv Encryption:{}:{}", lastPathComponent(path), *computerUUID), *computerUUID));
   }

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "core/base/Text.h"
-#include "model/EndpointURL.h"
+#include "core/http/URL.h"
 
 namespace kiv {
 namespace {

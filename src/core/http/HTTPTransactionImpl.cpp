@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -15,6 +14,7 @@
 
 #include "core/base/DateFormats.h"
 #include "core/base/ZoLog.h"
+#include "core/http/URL.h"
 #include "core/io/Descriptor.h"
 
 namespace kiv {
@@ -25,35 +25,6 @@ using Clock = std::chrono::steady_clock;
 struct CurlDeleter {
   void operator()(CURL* curl) const { curl_easy_cleanup(curl); }
   void operator()(curl_slist* list) const { curl_slist_free_all(list); }
-};
-
-// "scheme://user@authority/path?query#fragment"
-struct URLParts {
-  explicit URLParts(std::string_view url) {
-    url = url.substr(0, url.find('#'));
-    if (const size_t mark = url.find('?'); mark != url.npos) {
-      query = url.substr(mark + 1);
-      url = url.substr(0, mark);
-    }
-    const size_t colon = url.find("://");
-    if (colon == url.npos) return;
-    scheme = url.substr(0, colon);
-    url.remove_prefix(colon + 3);
-    authority = url.substr(0, url.find('/'));
-    path = url.substr(authority.size());
-    authority.remove_prefix(authority.rfind('@') + 1);
-    if (const std::string_view port = scheme == "https" ? ":443" : ":80"; authority.ends_with(port))
-      authority.remove_suffix(port.size());
-  }
-
-  std::string_view host() const {
-    const size_t colon = authority.rfind(':');
-    return authority.ends_with(']') ? authority : authority.substr(0, colon);
-  }
-  std::string forLog() const { return fmt::format("{}://{}{}", scheme, authority, path); }
-
-  std::string_view scheme, authority, path;
-  std::optional<std::string_view> query;
 };
 
 // The curl handles at rest, with the connections that live on in them.
@@ -341,12 +312,11 @@ HTTPTransactionImpl::HTTPTransactionImpl(std::string url, std::string method, Wr
     : url_(std::move(url)), method_(std::move(method)), responseBuffer_(responseBuffer) {}
 
 void HTTPTransactionImpl::setRequestHostHeader() {
-  const URLParts parts(url_);
-  if (parts.authority.empty()) {
-    LOG_ERROR("url host is nil: {}", parts.forLog());
-    return;
-  }
-  setRequestHeader(std::string(parts.authority), "Host");
+  const URL url(url_);
+  if (url.host)
+    setRequestHeader(url.authority(), "Host");
+  else
+    LOG_ERROR("url host is nil: {}", url.withoutQuery());
 }
 
 void HTTPTransactionImpl::setRFC2616DateRequestHeader(Date date) {
@@ -354,24 +324,18 @@ void HTTPTransactionImpl::setRFC2616DateRequestHeader(Date date) {
 }
 
 std::string HTTPTransactionImpl::requestPathInfo() const {
-  const std::string_view path = URLParts(url_).path;
   std::string encoded;
-  for (size_t i = 0; i < path.size(); ++i) {
-    auto byte = static_cast<unsigned char>(path[i]);
-    if (byte == '%' && i + 2 < path.size() && isxdigit(path[i + 1]) && isxdigit(path[i + 2])) {
-      std::from_chars(&path[i + 1], &path[i + 1] + 2, byte, 16);
-      i += 2;
-    }
-    if (isalnum(byte) || (byte && strchr("!$&'()*+,-./:=@_~", byte)))
-      encoded += static_cast<char>(byte);
+  for (const char c : percentDecoded(URL(url_).path)) {
+    if (isalnum(static_cast<unsigned char>(c)) || (c && strchr("!$&'()*+,-./:=@_~", c)))
+      encoded += c;
     else
-      encoded += fmt::format("%{:02X}", byte);
+      encoded += fmt::format("%{:02X}", static_cast<unsigned char>(c));
   }
   return encoded;
 }
 
 std::optional<std::string> HTTPTransactionImpl::requestQueryString() const {
-  return std::optional<std::string>(URLParts(url_).query);
+  return URL(url_).query;
 }
 
 std::optional<std::string> HTTPTransactionImpl::responseHeaderForKey(const std::string& key) const {
@@ -385,13 +349,13 @@ Result<> HTTPTransactionImpl::executeTransaction(const HTTPBody& body, DataTrans
   responseHeaders_.clear();
   refusal_.clear();
   auto result = run(body, delegate, timeoutSeconds);
-  if (!result) LOG_DEBUG("{} {}: {}", method_, URLParts(url_).forLog(), result.error());
+  if (!result) LOG_DEBUG("{} {}: {}", method_, URL(url_).withoutQuery(), result.error());
   if (delegate) delegate->dataTransferDidCompleteWithError(result ? nullptr : &result.error());
   return result;
 }
 
 Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* delegate, double timeoutSeconds) {
-  const URLParts parts(url_);
+  const URL parsed(url_);
   std::unique_ptr<curl_slist, CurlDeleter> headers;
   const auto addHeader = [&](const std::string& line) {
     headers.reset(curl_slist_append(headers.release(), line.c_str()));
@@ -407,7 +371,7 @@ Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* de
   }
 
   URLSession& session = URLSession::shared(allowConstrainedNetworkAccess_, allowExpensiveNetworkAccess_);
-  auto handle = session.take(parts.authority);
+  auto handle = session.take(parsed.authority());
   CURL* curl = handle.curl.get();
   curl_easy_setopt(curl, CURLOPT_URL, url_.c_str());
   curl_easy_setopt(curl, CURLOPT_PATH_AS_IS, 1L);  // names of stored objects may contain "/../"
@@ -450,15 +414,15 @@ Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* de
     const char* address = "";
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
     curl_easy_getinfo(curl, CURLINFO_PRIMARY_IP, &address);
-    LOG_DEBUG("remote address for host {} is {} (protocol http/1.1)", parts.host(), address);
+    LOG_DEBUG("remote address for host {} is {} (protocol http/1.1)", parsed.host.value_or(""), address);
     responseCode_ = static_cast<int>(status);
     responseHeaders_ = *std::move(result);
   }
   session.giveBack(std::move(handle));
   if (result) return {};
   if (result.error().isErrorWithDomain(kURLErrorDomain, -1004))
-    return fail(
-        result.error().errorWithModifiedDescription(fmt::format("Could not connect to the server: {}", parts.host())));
+    return fail(result.error().errorWithModifiedDescription(
+        fmt::format("Could not connect to the server: {}", parsed.host.value_or(""))));
   return fail(std::move(result).error());
 }
 

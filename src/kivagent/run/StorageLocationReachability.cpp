@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "core/base/KivAgentConstants.h"
 #include "core/base/ZoLog.h"
-#include "model/EndpointURL.h"
+#include "core/http/URL.h"
 #include "platform/NetworkState.h"
 #include "storage/StorageLocationFS.h"
-#include "storage/cloud/CloudClient.h"
 
 namespace kiv {
 
@@ -16,15 +16,11 @@ namespace {
 constexpr std::string_view kErrorDomain = "StorageLocationReachabilityErrorDomain";
 constexpr int64_t kAuthenticationError = 80;
 
-std::string hostOf(const std::string& url) {
-  std::string host = EndpointURL::parse(url).hostname.value_or("");
-  std::erase_if(host, [](char c) { return c == '[' || c == ']'; });  // around an address of IPv6
-  return host;
-}
-
 // Of a service on the internet.
-Result<> hostnameReachable(const std::string& name) {
-  const std::string hostname = hostOf(CloudAddress::of("https://" + name).url);
+Result<> hostReachable(const std::string& url) {
+  const std::string& cloudURL = KivAgentConstants::shared().cloudURLString;
+  std::string hostname = URL(cloudURL.empty() ? url : cloudURL).host.value_or("");
+  std::erase_if(hostname, [](char c) { return c == '[' || c == ']'; });  // around an address of IPv6
   if (hostname.empty()) return fail(kErrorDomain, -1, "nil hostname argument for hostnameReachable");
   if (!NetworkState::hostIsReachable(hostname)) return fail(kErrorDomain, -1, "storage location not reachable");
   return {};
@@ -79,10 +75,11 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
   if (provider.hasFingerprint) return canConnect(location, services, opDelegate);
   if (provider.isPremium) {
     const std::string url = TRY(settings.url("online"));
-    return hostnameReachable(hostOf(url));
+    return hostReachable(url);
   }
   if (provider.number == 0) return {};  // opening it says what is wrong
-  return hostnameReachable(provider.host.empty() ? location.hostname.value_or("") : std::string(provider.host));
+  return hostReachable(
+      fmt::format("https://{}", provider.host.empty() ? location.hostname.value_or("") : provider.host));
 }
 
 }  // namespace kiv

@@ -9,13 +9,13 @@
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"
 #include "core/crypto/Random.h"
+#include "core/http/URL.h"
 #include "core/io/Files.h"
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/server/Adoption.h"
 #include "kivagent/server/BackupSets.h"
 #include "kivagent/server/Kiv5Library.h"
 #include "kivagent/server/Plans.h"
-#include "model/EndpointURL.h"
 #include "model/S3Regions.h"
 
 namespace kiv {
@@ -88,26 +88,27 @@ void setTypeByHost(StorageLocation& location) {
 }
 
 StorageLocation locationAt(const std::string& endpoint) {
-  const EndpointURL url = EndpointURL::parse(endpoint);
+  const URL url(endpoint);
+  const std::string path = stringByDeletingTrailingSlash(percentDecoded(url.path));
   StorageLocation location{.active = true,
                            .useSSL = url.scheme != "http",
                            .uuid = stringWithRandomUUID(),
                            .name = endpoint,
                            .providerType = url.scheme,
-                           .hostname = url.hostname,
+                           .hostname = url.host,
                            .port = url.port,
-                           .username = url.username,
-                           .path = url.path};
+                           .username = url.user,
+                           .path = path};
   if (!location.provider().type.empty()) location.name = location.provider().displayName;
   if (url.scheme == "http" || url.scheme == "https") setTypeByHost(location);
   if (url.scheme == "file") {
     location.providerType = "folder";
-    location.name = lastPathComponent(url.path);
+    location.name = lastPathComponent(path);
     if (location.name->empty() || location.name == "/") location.name = "Folder";
   }
   constexpr std::string_view kAppData = "/appdata/";
-  if (url.scheme == "googledrive" && url.path.starts_with(kAppData))
-    location.path = "/appDataFolder/" + url.path.substr(kAppData.size());
+  if (url.scheme == "googledrive" && path.starts_with(kAppData))
+    location.path = "/appDataFolder/" + path.substr(kAppData.size());
   return location;
 }
 

@@ -8,6 +8,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 #include "core/http/AwaitedOpDelegate.h"
+#include "core/http/URL.h"
 #include "storage/LongestObject.h"
 
 namespace kiv {
@@ -28,7 +29,7 @@ bool isLostConnection(const Error& error) {
 
 std::string CloudRequest::forLog() const {
   if (!name.empty()) return fmt::format("{} {}", method, name);
-  return fmt::format("{} {}", method, hasSecretQuery ? url.substr(0, url.find('?')) : url);
+  return fmt::format("{} {}", method, hasSecretQuery ? URL(url).withoutQuery() : url);
 }
 
 CloudRequest CloudRequest::forToken(std::string_view url, const std::string& form) {
@@ -65,13 +66,6 @@ Result<> pause(CloudClock& clock, Seconds duration, OpDelegate* opDelegate) {
   return {};
 }
 
-CloudAddress CloudAddress::of(const std::string& url, const std::string& cloudURL) {
-  const size_t scheme = url.find("://");
-  const size_t begin = scheme == url.npos ? 0 : scheme + 3;
-  const size_t end = std::min(url.find_first_of("/?", begin), url.size());
-  return {cloudURL.empty() ? url : cloudURL + url.substr(end), url.substr(begin, end - begin)};
-}
-
 CloudClient CloudClient::withTokens(const CloudRules& rules, CloudServices& services,
                                     const StorageLocationOptions& options, std::string key, AccessTokens::Grant grant) {
   return CloudClient(
@@ -99,14 +93,15 @@ Result<CloudReply> CloudClient::perform(const CloudRequest& request, DataTransfe
 }
 
 Result<CloudReply> CloudClient::send(const CloudRequest& request, CloudTransfer& transfer) const {
-  const auto [url, host] = CloudAddress::of(request.url, services_.cloudURL);
+  const URL url(request.url);
+  const std::string address = services_.cloudURL.empty() ? request.url : services_.cloudURL + url.target();
   WriteBuffer buffer = request.into ? WriteBuffer(*request.into)
                                     : WriteBuffer(request.isDownload ? longestObject() : rules_.longestAnswer);
-  HTTPTransactionImpl transaction(url, request.method, buffer);
+  HTTPTransactionImpl transaction(address, request.method, buffer);
   transaction.setAllowConstrainedNetworkAccess(allowConstrained_);
   transaction.setAllowExpensiveNetworkAccess(allowExpensive_);
   transaction.setFollowRedirects(request.followRedirects);
-  transaction.setRequestHeader(host, "Host");
+  transaction.setRequestHeader(url.authority(), "Host");
   transaction.setRFC2616DateRequestHeader(now());
   for (const auto& [name, value] : request.headers) transaction.setRequestHeader(value, name);
   if (rules_.isCounted) ++services_.countedRequests;

@@ -81,7 +81,8 @@ Result<> pause(CloudClock& clock, CloudClock::Seconds duration, OpDelegate* opDe
 struct CloudServices {
   CloudClock& clock;
   AccessTokens accessTokens;
-  std::string cloudURL = KivAgentConstants::shared().cloudURLString;  // see CloudAddress
+  // For tests: one server for all requests, which finds the true host in "Host".
+  std::string cloudURL = KivAgentConstants::shared().cloudURLString;
   ServiceSettings settings = {};
   std::atomic<uint64_t> countedRequests = 0;  // to services that charge for each
 };
@@ -154,16 +155,6 @@ class CloudCall final {
   int attempt_ = 0;
   int failures_ = 0;  // those that count
   std::optional<CloudClock::Seconds> limitedSince_;
-};
-
-// Where requests for a URL really go: to one server for all when there is a cloud URL, for tests. The true host is then
-// in "Host".
-struct CloudAddress {
-  std::string url;
-  std::string host;  // with the port, if the URL has one
-
-  static CloudAddress of(const std::string& url,
-                         const std::string& cloudURL = KivAgentConstants::shared().cloudURLString);
 };
 
 }  // namespace kiv

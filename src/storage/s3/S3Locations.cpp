@@ -2,7 +2,7 @@
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "model/EndpointURL.h"
+#include "core/http/URL.h"
 #include "model/S3Regions.h"
 #include "storage/StorageLocationFS.h"
 #include "storage/cloud/CloudLocations.h"
@@ -47,9 +47,9 @@ void setAddress(StorageLocation& location, std::string_view text) {
   constexpr std::string_view kBlanks = " \t\r\n";
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   text = text.substr(0, text.find_last_not_of(kBlanks) + 1);
-  const auto url = EndpointURL::parse(text.contains("://") ? std::string(text) : fmt::format("https://{}", text));
+  const URL url(text.contains("://") ? std::string(text) : fmt::format("https://{}", text));
   location.useSSL = !equalIgnoringCase(url.scheme, "http");
-  location.hostname = url.hostname;
+  location.hostname = url.host;
   location.port = url.port;
 }
 

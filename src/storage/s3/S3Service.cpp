@@ -9,6 +9,7 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/MD5Hash.h"
+#include "core/http/URL.h"
 
 namespace kiv {
 namespace {
@@ -25,21 +26,8 @@ std::string escapedPath(std::string_view path) {
   return path.starts_with('/') ? "/" + escaped : escaped;
 }
 
-std::string unescaped(std::string_view text) {
-  std::string result;
-  for (size_t i = 0; i < text.size(); ++i) {
-    uint8_t byte = text[i] == '+' ? ' ' : text[i];
-    if (byte == '%' && i + 2 < text.size() &&
-        std::from_chars(&text[i + 1], &text[i + 1] + 2, byte, 16).ptr == &text[i + 1] + 2)
-      i += 2;
-    result += static_cast<char>(byte);
-  }
-  return result;
-}
-
 std::string objectOf(const CloudRequest& request) {
-  const size_t path = request.url.find('/', request.url.find("://") + 3);
-  return unescaped(request.url.substr(path, request.url.find('?') - path));
+  return percentDecoded(URL(request.url).path);
 }
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
@@ -194,8 +182,10 @@ Result<ItemsByName> S3Service::list(const std::string& path, Query query,
 
     const bool isEscaped = std::string_view(page.child_value("EncodingType")) == "url";
     const auto key = [&](const pugi::xml_node& node, const char* child) {
-      const char* const text = node.child_value(child);
-      return isEscaped ? unescaped(text) : std::string(text);
+      std::string text = node.child_value(child);
+      if (!isEscaped) return text;
+      std::ranges::replace(text, '+', ' ');
+      return percentDecoded(text);
     };
     std::string last;
     for (const pugi::xml_node& entry : page.children()) {

@@ -7,6 +7,7 @@
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/HMAC.h"
+#include "core/http/URL.h"
 
 namespace kiv {
 namespace {
@@ -26,8 +27,9 @@ void SignatureV4::sign(CloudRequest& request, Date date) const {
   request.headers["x-amz-date"] = time;
   if (!request.headers.contains(kContentHash)) request.headers[kContentHash] = contentHash(request.body);
 
+  const URL url(request.url);
   // Whatever stands between here and the service may change other headers.
-  std::map<std::string, std::string> headers{{"host", CloudAddress::of(request.url).host}};
+  std::map<std::string, std::string> headers{{"host", url.authority()}};
   for (const auto& [name, value] : request.headers)
     if (const std::string key = lowercase(name); key.starts_with("x-amz-") || key == "content-md5")
       headers[key] = value;
@@ -36,11 +38,8 @@ void SignatureV4::sign(CloudRequest& request, Date date) const {
     lines += fmt::format("{}:{}\n", name, value);
     names += (names.empty() ? "" : ";") + name;
   }
-  const size_t path = std::min(request.url.find('/', request.url.find("://") + 3), request.url.size());
-  const size_t query = std::min(request.url.find('?'), request.url.size());
-  const std::string canonical = fmt::format(
-      "{}\n{}\n{}\n{}\n{}\n{}", request.method, request.url.substr(path, query - path),
-      request.url.substr(std::min(query + 1, request.url.size())), lines, names, request.headers[kContentHash]);
+  const std::string canonical = fmt::format("{}\n{}\n{}\n{}\n{}\n{}", request.method, url.path, url.query.value_or(""),
+                                            lines, names, request.headers[kContentHash]);
 
   const std::string day = time.substr(0, 8);
   const std::string scope = fmt::format("{}/{}/{}/aws4_request", day, regionName, service);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kiv {
+
+// Puts bytes in the place of "%2F" and the like.
+std::string percentDecoded(std::string_view text);
+
+// The parts of "scheme://user@host:port/path?query#fragment". A text that is no URL has none of them.
+struct URL {
+  explicit URL(std::string_view text);
+
+  std::string scheme;
+  std::optional<std::string> user, host;  // an address of IPv6 is in brackets
+  std::optional<int64_t> port;
+  std::string path;  // this and the query stay escaped: a signature holds for them as they stand
+  std::optional<std::string> query;
+
+  std::string authority() const;     // "example.com:8080", as requests name it to the server
+  std::string target() const;        // what they ask it for
+  std::string withoutQuery() const;  // nor user: for logs
+};
+
+}  // namespace kiv
