@@ -130,28 +130,19 @@ Result<CloudReply> S3Service::send(CloudRequest request, OpDelegate* opDelegate,
   if (!request.headers.contains(SignatureV4::kContentHash))
     request.headers[SignatureV4::kContentHash] = SignatureV4::contentHash(request.body);
   CloudTransfer transfer(dtd, opDelegate);
-  bool isRedirected = false, isRepeated = false;
-  for (CloudCall call(client_, opDelegate);;) {
-    transfer.begin(0, request.body.head.size(), request.body.content.size());
-    auto reply = call.attempt(request, transfer);
-    if (reply) {
-      // An attempt without an answer may have left a version of its own.
-      if (isRepeated || transfer.hasRestarted()) reply->headers.erase("x-amz-version-id");
-      return transfer.finish(std::move(reply));
-    }
-    const std::string location = reply.error().text("Location").value_or("");
-    const bool isSafe =
-        location.starts_with("https://") || (url_.starts_with("http:") && location.starts_with("http:"));
-    if (isSafe && !isRedirected) {
-      isRedirected = true;
-      request.url = location.substr(0, location.find('?')) +
-                    request.url.substr(std::min(request.url.find('?'), request.url.size()));
-      continue;
-    }
-    isRepeated = true;
-    if (auto waited = call.waitAfter(reply.error()); !waited)
-      return transfer.finish(Result<CloudReply>(fail(std::move(waited).error())));
+  const auto perform = [&] {
+    transfer.begin(0, 0, request.body.size());
+    return client_.perform(request, &transfer, opDelegate);
+  };
+  auto reply = perform();
+  const URL sent(request.url), moved(reply ? "" : reply.error().text("Location").value_or(""));
+  if (moved.scheme == "https" || (moved.scheme == "http" && sent.scheme == "http")) {
+    request.url = moved.withoutQuery() + (sent.query ? "?" + *sent.query : "");
+    reply = perform();
   }
+  // An attempt without an answer may have left a version of its own.
+  if (reply && (reply->wasRepeated || transfer.hasRestarted())) reply->headers.erase("x-amz-version-id");
+  return transfer.finish(std::move(reply));
 }
 
 Result<CloudReply> S3Service::sendDocument(CloudRequest request, std::string_view document,
