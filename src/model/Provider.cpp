@@ -25,7 +25,7 @@ constexpr auto kProviders = std::to_array<Provider>({
     {.type = "tencent", .displayName = "Tencent Cloud Storage", .number = 17, .addRequest = "addTencentStorageLocation",
      .isS3Compatible = true},
     {.type = "filebase", .displayName = "Filebase", .number = 15, .addRequest = "addFilebaseStorageLocation",
-     .isS3Compatible = true},
+     .host = "s3.filebase.io", .isS3Compatible = true},
     {.type = "megas4", .displayName = "Mega S4", .number = 19, .addRequest = "addMegaS4StorageLocation",
      .isS3Compatible = true},
     {.type = "storj", .displayName = "Storj", .number = 16, .addRequest = "addStorjStorageLocation",

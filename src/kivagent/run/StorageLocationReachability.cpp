@@ -78,8 +78,9 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
     return hostReachable(url);
   }
   if (provider.number == 0) return {};  // opening it says what is wrong
-  return hostReachable(
-      fmt::format("https://{}", provider.host.empty() ? location.hostname.value_or("") : provider.host));
+  // Who speaks S3 has several hosts, and the location names one.
+  const bool hasOneHost = !provider.host.empty() && !provider.isS3Compatible;
+  return hostReachable(fmt::format("https://{}", hasOneHost ? provider.host : location.hostname.value_or("")));
 }
 
 }  // namespace kiv

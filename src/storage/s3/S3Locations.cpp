@@ -57,7 +57,7 @@ std::string hostname(std::string_view providerType, std::string_view regionName)
   if (providerType == "s3") return AWSRegion{{regionName}}.s3Hostname();
   if (providerType == "wasabi") return WasabiRegion{{regionName}}.s3Hostname();
   if (providerType == "tencent") return TencentCloudStorageRegion{{regionName}}.s3Hostname();
-  return providerType == "filebase" ? "s3.filebase.io" : "";
+  return std::string(Provider::ofType(providerType).host);
 }
 
 void describeAccount(StorageLocation& location, const Json& params) {
