@@ -92,56 +92,52 @@ Result<> AgentSettings::loadOrWriteDefaults() {
 // --- Single settings ---
 
 template <class T>
-Result<bool> AgentSettings::set(T KivAgentConfig::*field, T value, ChangedBy by) {
-  return file_.change([&](KivAgentConfig& config) -> Result<> {
+Result<> AgentSettings::set(T KivAgentConfig::*field, T value, ChangedBy by, const std::function<void()>& didChange) {
+  const bool changed = TRY(file_.change([&](KivAgentConfig& config) -> Result<> {
     if (config.*field == value) return {};
     config.*field = value;
     config.syncNeeded |= by == ChangedBy::user;
     return {};
-  });
+  }));
+  if (changed && didChange) didChange();
+  return {};
 }
 
 Result<> AgentSettings::setLogLevel(int32_t value, ChangedBy by) {
-  if (!TRY(set(&KivAgentConfig::logLevel, value, by))) return {};
-  ZoLog::shared().setZoLogLevel(value);
-  delegate_.kivServerLogLevelDidChange(value);
-  return {};
+  return set(&KivAgentConfig::logLevel, value, by, [&] {
+    ZoLog::shared().setZoLogLevel(value);
+    delegate_.kivServerLogLevelDidChange(value);
+  });
 }
 
 Result<> AgentSettings::setThrottleDiskIO(bool value, ChangedBy by) {
-  if (TRY(set(&KivAgentConfig::throttleDiskIO, value, by))) applyDiskIOPolicy(value);
-  return {};
+  return set(&KivAgentConfig::throttleDiskIO, value, by, [&] { applyDiskIOPolicy(value); });
 }
 
 Result<> AgentSettings::setHideMenubarIcon(bool value, ChangedBy by) {
-  if (TRY(set(&KivAgentConfig::hideMenubarIcon, value, by))) delegate_.kivServerHideMenubarIconDidChange(value);
-  return {};
+  return set(&KivAgentConfig::hideMenubarIcon, value, by, [&] { delegate_.kivServerHideMenubarIconDidChange(value); });
 }
 
 Result<> AgentSettings::setAnimateMenubarIcon(bool value, ChangedBy by) {
-  if (TRY(set(&KivAgentConfig::animateMenubarIcon, value, by))) delegate_.kivServerAnimateMenubarIconDidChange(value);
-  return {};
+  return set(&KivAgentConfig::animateMenubarIcon, value, by,
+             [&] { delegate_.kivServerAnimateMenubarIconDidChange(value); });
 }
 
 Result<> AgentSettings::setSuppressAllUserNotifications(bool value, ChangedBy by) {
-  if (TRY(set(&KivAgentConfig::suppressAllUserNotifications, value, by)))
-    delegate_.kivServerSuppressAllUserNotificationsDidChange(value);
-  return {};
+  return set(&KivAgentConfig::suppressAllUserNotifications, value, by,
+             [&] { delegate_.kivServerSuppressAllUserNotificationsDidChange(value); });
 }
 
 Result<> AgentSettings::setSendCrashReports(bool value, ChangedBy by) {
-  TRY(set(&KivAgentConfig::sendCrashReports, value, by));
-  return {};
+  return set(&KivAgentConfig::sendCrashReports, value, by);
 }
 
 Result<> AgentSettings::setAutoUpdate(bool value, ChangedBy by) {
-  TRY(set(&KivAgentConfig::autoUpdate, value, by));
-  return {};
+  return set(&KivAgentConfig::autoUpdate, value, by);
 }
 
 Result<> AgentSettings::setSettingsManagedByGroup(bool value) {
-  TRY(set(&KivAgentConfig::settingsManagedByGroup, value, ChangedBy::service));
-  return {};
+  return set(&KivAgentConfig::settingsManagedByGroup, value, ChangedBy::service);
 }
 
 // --- What the management service hears ---
@@ -157,8 +153,7 @@ Result<KivAgentConfig> AgentSettings::takeSyncNeeded() {
 }
 
 Result<> AgentSettings::setSyncNeeded() {
-  TRY(set(&KivAgentConfig::syncNeeded, true, ChangedBy::user));
-  return {};
+  return set(&KivAgentConfig::syncNeeded, true, ChangedBy::user);
 }
 
 // --- The key of the local API ---

@@ -49,9 +49,8 @@ class AgentSettings final : private KivAgentConfigDelegate {
 
  private:
   void kivAgentConfigDidChange(const KivAgentConfig& config) override;
-  // Whether it changed.
   template <class T>
-  Result<bool> set(T KivAgentConfig::*field, T value, ChangedBy by);
+  Result<> set(T KivAgentConfig::*field, T value, ChangedBy by, const std::function<void()>& didChange = {});
   Result<> useNewAdminKey(KivAgentConfig& config);
   void keepAppPassword(KivAgentConfig& config, const std::string& password);
   void setAuthenticator(std::shared_ptr<const APIAuthenticator> authenticator);

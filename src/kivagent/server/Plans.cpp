@@ -118,15 +118,6 @@ Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::str
   return saved;
 }
 
-Result<> clearCache(KivServer& server, const BackupPlan& plan) {
-  const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
-  const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
-  TRY(CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, plan.planUUID));
-  server.lasts.setPendingDBRebuildReason("clearCache", plan.planDbId.value_or(0));
-  const auto opened = TRY(server.openLocation(locationDbId));
-  return opened.slfs.clearItemIdCache();
-}
-
 }  // namespace
 
 // --- Plans ---
@@ -172,7 +163,7 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
   plan.active = false;
   plan = TRY(server.plans.saveBackupPlan(plan));
   // What stays on the disk now does no harm.
-  if (const auto cleared = clearCache(server, plan); !cleared)
+  if (const auto cleared = clearCache(server, planDbId); !cleared)
     LOG_ERROR("error deleting cache data for backup plan {}: {}", plan.planUUID, cleared.error());
   if (const auto deleted = server.lasts.deleteForId(planDbId); !deleted) LOG_ERROR("{}", deleted.error());
   tellClients(server, plan);
@@ -181,7 +172,12 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
 
 Result<> clearCache(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
-  return clearCache(server, plan);
+  const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
+  const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
+  TRY(CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, plan.planUUID));
+  server.lasts.setPendingDBRebuildReason("clearCache", planDbId);
+  const auto opened = TRY(server.openLocation(locationDbId));
+  return opened.slfs.clearItemIdCache();
 }
 
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
