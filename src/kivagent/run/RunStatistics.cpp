@@ -51,8 +51,8 @@ Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std
   return stats;
 }
 
-// An error of the run would suspend its retention rules, and make the next one read every file. A deployment without the
-// service lacks nothing.
+// An error of the run would suspend its retention rules, and make the next one read every file. A deployment without
+// the service lacks nothing.
 void logFailure(Run& run, const Result<>& uploaded) {
   if (uploaded || uploaded.error().domain() == ServiceSettings::errorDomain || run.control.stopRequested()) return;
   run.log.writeLine("Failed to send statistics: " + uploaded.error().description());

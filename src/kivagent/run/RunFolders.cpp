@@ -1,0 +1,259 @@
+#include "kivagent/run/RunFolders.h"
+
+#include "core/base/Text.h"
+#include "kivagent/run/BackupSetFiles.h"
+#include "kivagent/run/EarlierSet.h"
+#include "kivagent/run/SourceVolumes.h"
+#include "kivagent/source/LocalSource.h"
+#include "kivagent/source/ReaderSource.h"
+#include "kivagent/source/ShareSource.h"
+#include "kivagent/source/SnapshotSource.h"
+#include "storage/shares/NetworkVolumes.h"
+
+namespace kiv {
+namespace {
+
+Result<> storeFolderInfo(Run& run, const PreparedRun& prepared, const BackupFolderPlan& plan) {
+  CachedFile file(*prepared.slfs, prepared.plan.planUUID,
+                  BackupSetPaths(prepared.plan.planUUID).backupFolderInfo(plan.backupFolderUUID));
+  const auto stored = file.fetch(&run.control);
+  if (stored) return {};
+  if (!stored.error().isNotFound()) return fail(stored.error());
+
+  const BackupFolderInfo info{.uuid = plan.backupFolderUUID,
+                              .name = plan.localPath
+                                          ? lastPathComponent(*plan.localPath)
+                                          : plan.volumeName.value_or(lastPathComponent(plan.relativePath.value_or(""))),
+                              .storageClass = plan.blobStorageClass.value_or("STANDARD"),
+                              .localMountPoint = plan.localMountPoint,
+                              .diskIdentifier = plan.diskIdentifier,
+                              .localPath = plan.localPath};
+  TRY(writeSetFile(run, prepared, file, info.toJSON()));
+  run.agent.delegate.kivServerBackupFolderWasCreated(run.storageLocationDbId(), prepared.plan.planUUID, info);
+  return {};
+}
+
+Result<std::string> pathOnVolume(const std::string& localPath, const std::string& mountPoint) {
+  if (localPath != mountPoint && !localPath.starts_with(slashed(mountPoint)))
+    return fail(RunControl::errorDomain, -1,
+                fmt::format("local path {} doesn't match mount point {}", localPath, mountPoint));
+  const std::string path = localPath.substr(mountPoint.size());
+  return path.starts_with('/') ? path : "/" + path;
+}
+
+Error volumeNotFound(const BackupFolderPlan& plan) {
+  return {RunControl::errorDomain, -2, "Volume not found for backup folder " + plan.localPath.value_or("")};
+}
+
+Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {
+  VolumeManager& volumes = run.agent.volumes;
+  const std::string localPath = plan.localPath.value_or("");
+  if (localPath.starts_with("//")) {
+    const std::string share = plan.localMountPoint.value_or("");
+    std::string relativePath = TRY(pathOnVolume(localPath, share));
+    return BackupRunnerFolder::Location{
+        .mountPoint = share, .relativePath = std::move(relativePath), .volumeName = share};
+  }
+  const auto volume = plan.useDiskIdentifier ? volumeOfFolder(plan, volumes)
+                      : plan.localMountPoint ? volumes.volumeForMountPoint(*plan.localMountPoint)
+                                             : volumes.volumeForPath(localPath);
+  if (!volume) return fail(volumeNotFound(plan));
+
+  BackupRunnerFolder::Location location{.mountPoint = volume->mountPoint, .volumeName = volume->volumeName};
+  if (plan.useDiskIdentifier) {
+    if (!plan.relativePath)
+      return fail(RunControl::errorDomain, -1,
+                  "missing relative-path value for backup folder plan " + plan.backupFolderUUID);
+    location.relativePath = *plan.relativePath;
+    return location;
+  }
+  if (!plan.localPath)
+    return fail(RunControl::errorDomain, -1,
+                "missing local-path value for backup folder plan " + plan.backupFolderUUID);
+  location.relativePath = TRY(pathOnVolume(localPath, volume->mountPoint));
+  return location;
+}
+
+Result<bool> isMounted(const BackupRunnerFolder::Location& location) {
+  if (location.mountPoint.starts_with("//")) return true;
+  return isMountPoint(location.mountPoint);
+}
+
+Result<BackupRunnerFolder::Location> locateNow(Run& run, const BackupFolderPlan& plan) {
+  const std::string localPath = plan.localPath.value_or("");
+  // To open a folder mounts a disk that waits for its first use.
+  if (run.request.backsUp() && localPath.starts_with('/') && !localPath.starts_with("//"))
+    (void)LocalSource(localPath).openDirectory("/");
+  auto location = locate(run, plan);
+  if (location && TRY(isMounted(*location))) return location;
+  // The list of volumes may be a moment old, and nobody is told when a directory above a mount point gets another name.
+  run.agent.volumes.reload();
+  return locate(run, plan);
+}
+
+// All folders of a volume share one snapshot. Null when it can't be had: then the volume is read live.
+std::shared_ptr<APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const Volume& volume) {
+  if (!run.request.backsUp() || !prepared.plan.useAPFSSnapshots || !APFSSnapshot::isPossible(volume)) return nullptr;
+  const auto [snapshot, isNew] = prepared.snapshots.try_emplace(volume.mountPoint);
+  if (!isNew) return snapshot->second;
+  run.progress.phase = RunPhase::creatingSnapshot;
+  const std::string name = fmt::format("{} ({})", volume.volumeName, volume.mountPoint);
+  run.log.writeLine("Creating APFS snapshot for " + name);
+  auto created = APFSSnapshot::create(volume, fmt::format("{}_{}", volume.diskIdentifier, run.planDbId()));
+  run.progress.phase = RunPhase::starting;
+  if (created) {
+    run.log.writeLine("Created APFS snapshot for " + name);
+    snapshot->second = *std::move(created);
+  } else if (created.error().code() == posixError(ETXTBSY, "").code()) {
+    run.log.writeLine("A swap file is in use there, which rules out snapshots; reading files live");
+  } else {
+    run.errors.errorOccurred(created.error());
+  }
+  return snapshot->second;
+}
+
+Result<std::unique_ptr<Source>> openSource(Run& run, PreparedRun& prepared,
+                                           const BackupRunnerFolder::Location& location) {
+  if (!location.mountPoint.starts_with("//")) {
+    const std::string path = stringByAppendingPathComponent(location.mountPoint, location.relativePath);
+    if (run.agent.openSource) return run.agent.openSource(path);
+    const Volume volume = TRY(run.agent.volumes.volumeForMountPoint(location.mountPoint));
+    if (KivReaderExecutor::isNeededFor(volume))
+      return std::make_unique<ReaderSource>(
+          path, std::make_unique<KivReaderExecutor>(volume.owner, run.agent.readerProgram, &run.control));
+    if (auto snapshot = snapshotOf(run, prepared, volume)) return SnapshotSource::open(path, std::move(snapshot));
+    return std::make_unique<LocalSource>(path);
+  }
+  auto volume = TRY(acquireNetworkVolume(run.agent.storage.networkVolumes, location.mountPoint));
+  return std::make_unique<ShareSource>(std::move(volume), location.relativePath);
+}
+
+// Null when there is none, or when it is damaged: then the run does without.
+Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedRun& prepared,
+                                                       const std::optional<std::string>& relativePath) {
+  if (!relativePath) return nullptr;
+  auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*relativePath, false, &run.control);
+  if (record) return std::make_shared<const BackupRecord>(*std::move(record));
+  if (!prepared.backupRecordReader->isDamaged(*relativePath, &run.control)) return fail(record.error());
+  run.log.writeLine(fmt::format("Unable to read backup record {}: {}", *relativePath, record.error().description()));
+  return nullptr;
+}
+
+std::vector<std::string> pseudoMountPoints() {
+  std::vector<std::string> mountPoints;
+  for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
+    if (mounted.isPseudo() && mounted.type != "autofs")  // behind that a disk waits for its first use
+      mountPoints.push_back(mounted.mountPoint);
+  return mountPoints;
+}
+
+// What became of one folder of the plan.
+enum class FolderState {
+  open,    // it is among the run's folders
+  absent,  // its volume is not there, which is no error
+  unfit,   // left out by the plan's rules, or because of an error that the run has noted
+};
+
+Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan& plan,
+                               const std::vector<std::string>& excludedMountPoints) {
+  const std::string& uuid = plan.backupFolderUUID;
+  if (run.request.mode != RunRequest::kCleanupOnly) TRY(storeFolderInfo(run, prepared, plan));
+  const auto latestPath = TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(uuid, false));
+  const auto latestCompletePath =
+      TRY(prepared.index->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(uuid, false));
+  auto latest = TRY(readRecord(run, prepared, latestPath));
+  auto latestComplete = latestPath == latestCompletePath ? latest : TRY(readRecord(run, prepared, latestCompletePath));
+  if (!latest) latest = latestComplete;
+
+  const auto isMissing = [&](const Error& error) {
+    const std::string path = plan.localPath.value_or("");
+    if (error.isNotFound() && plan.skipIfNotMounted) {
+      run.log.writeLine(
+          fmt::format("Skipping {} because volume {} is not mounted", path, plan.localMountPoint.value_or("")));
+      return FolderState::absent;
+    }
+    if (error.isNotFound() && !run.request.backsUp()) {
+      run.log.writeLine(fmt::format("Volume for {} is not mounted; applying retention/cleanup only", path));
+      return FolderState::absent;
+    }
+    run.errors.errorOccurred(error);
+    return FolderState::unfit;
+  };
+  const auto location = locateNow(run, plan);
+  if (!location) return isMissing(location.error());
+  auto source = openSource(run, prepared, *location);
+  if (!source && !run.request.backsUp()) {
+    run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
+    return FolderState::absent;
+  }
+  if (!source) {
+    run.errors.errorOccurred(source.error().errorWithModifiedDescription(
+        fmt::format("{}: {}", location->mountPoint, source.error().description())));
+    return FolderState::unfit;
+  }
+  auto created = BackupRunnerFolder::create(plan, *location, *std::move(source), excludedMountPoints);
+  if (!created) {
+    run.errors.errorOccurred(created.error());
+    return FolderState::unfit;
+  }
+  BackupRunnerFolder& folder = **created;
+  // What the folder has seen may have been an empty mount point.
+  if (!TRY(isMounted(*location))) return isMissing(volumeNotFound(plan));
+  if (folder.volumeIsExcluded()) {
+    run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
+    return FolderState::unfit;
+  }
+  if (latest && !latest->kiv5TreeBlobKey.is_null()) {
+    auto converted = convertKiv5BackupRecord(run, prepared, *latest);
+    if (!converted) run.errors.errorOccurred(converted.error(), folder);
+    if (latestComplete == latest) latestComplete = converted.value_or(nullptr);
+    latest = std::move(converted).value_or(nullptr);
+  }
+  folder.latestBackupRecord = std::move(latest);
+  folder.latestCompleteBackupRecord = std::move(latestComplete);
+  prepared.folders.push_back(*std::move(created));
+  return FolderState::open;
+}
+
+// Where changes are not known, or don't say enough, the whole folder is read.
+void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFolder& folder) {
+  const std::string& path = folder.realLocalPath();
+  const auto mark = [&](std::string_view reason) {
+    run.changes.addSubtreeRealPath(path);
+    run.log.writeLine(fmt::format("{}: {}; rescanning all folders", path, reason));
+  };
+  if (path.starts_with("//")) mark("Network share");
+  const auto& latest = folder.latestCompleteBackupRecord;
+  if (!latest)
+    mark("No complete backup record found");
+  else if (latest->backupPlanJSON.is_null())
+    mark("No backup plan found in latest backup record");
+  else if (!BackupPlan::fromJSON(latest->backupPlanJSON).isEqualToBackupPlan(prepared.plan))
+    mark("Backup plan changed");
+  if (latest && latest->errorCount() > 0) mark("Errors found in latest backup record");
+  const auto volume = run.agent.volumes.volumeForMountPoint(folder.realMountPoint());
+  if (volume && volume->owner != 0) mark("User-mounted volume");
+  if (volume && volume->fsTypeName == "nfs") mark("NFS volume");
+}
+
+}  // namespace
+
+Result<> openFolders(Run& run, PreparedRun& prepared) {
+  const auto excludedMountPoints = pseudoMountPoints();
+  bool anyAbsent = false;
+  for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID)
+    if (!plan.skipDuringBackup)
+      anyAbsent |= TRY(openFolder(run, prepared, plan, excludedMountPoints)) == FolderState::absent;
+  if (!run.request.backsUp()) return {};
+  for (const auto& folder : prepared.folders) {
+    if (!run.validates()) markForFullScan(run, prepared, *folder);
+    // A validating run reads everything, but may be stopped and leave its changes to the next one.
+    if (const auto& latest = folder->latestCompleteBackupRecord)
+      run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder->uuid(), folder->realLocalPath(),
+                                        latest->relativePath());
+  }
+  if (prepared.folders.empty() && !anyAbsent) return fail(RunControl::errorDomain, -1, "Nothing to back up.");
+  return {};
+}
+
+}  // namespace kiv
