@@ -22,7 +22,8 @@ Result<> WriteBuffer::appendBytes(ByteView bytes) {
     TRY(withinMemory([&] { grown_.insert(grown_.end(), fitting.begin(), fitting.end()); }));
   }
   if (fitting.size() == bytes.size()) return {};
-  return fail(errorDomain, kTooSmall, fmt::format("the reply has more than the {} bytes that were expected", mostBytes_));
+  return fail(errorDomain, kTooSmall,
+              fmt::format("the reply has more than the {} bytes that were expected", mostBytes_));
 }
 
 }  // namespace kiv
