@@ -11,14 +11,15 @@
 namespace kiv {
 
 Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
-                                                           bool stretchEncryptionKey, int32_t compressionType) const {
+                                                           bool stretchEncryptionKey, int32_t compressionType,
+                                                           Buffer& into) const {
   ByteView object = buffers.encryptedCompressedBuffer.first(encryptedCompressedLength);
   if (decryptor_) {
     Buffer& compressed = buffers.compressedBuffer;
     const uint64_t length = TRY(decryptor_->decrypt(object, compressed, stretchEncryptionKey));
     object = compressed.first(length);
   }
-  return uncompress(object, compressionType, buffers.plaintextBuffer);
+  return uncompress(object, compressionType, into);
 }
 
 bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaintext) const {
@@ -35,12 +36,16 @@ bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaint
 Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                            const BlobLoc& blobLoc) const {
   const std::string& name = blobLoc.blobIdentifier;
+  const bool mayBeNamedByStored = !decryptor_ || decryptor_->keySet().encryptionVersion() == 1;
+  const bool isOneOfSeveral = isInPackOfVersion5(blobLoc);
+  // Where the stored form is not asked for again, its memory is enough for the plaintext, too.
+  Buffer& into = mayBeNamedByStored || isOneOfSeveral ? buffers.plaintextBuffer : buffers.encryptedCompressedBuffer;
   const auto read = [&](int32_t compressionType) {
     return decryptAndUncompressBufferSet(buffers, encryptedCompressedLength, blobLoc.stretchEncryptionKey,
-                                         compressionType);
+                                         compressionType, into);
   };
   const auto likeliest = read(blobLoc.compressionType);
-  if (!decryptor_ || decryptor_->keySet().encryptionVersion() == 1) {
+  if (mayBeNamedByStored) {
     const ByteView stored = buffers.encryptedCompressedBuffer.first(encryptedCompressedLength);
     if (!likeliest || isNamed(name, stored, *likeliest)) return likeliest;
     return fail(Decryptor::errorDomain, Decryptor::kDamaged, fmt::format("object {} is damaged", name));
@@ -50,7 +55,7 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
   const auto hasName = [&](const Result<ByteView>& found) {
     return found && SHA1Hash::hashData(decryptor_->blobIdSalt(), *found) == name;
   };
-  if (!isInPackOfVersion5(blobLoc) || hasName(likeliest)) return likeliest;
+  if (!isOneOfSeveral || hasName(likeliest)) return likeliest;
   for (const int32_t type : {kNotCompressed, kGzipCompressed, kLZ4Compressed})
     if (const auto other = read(type); hasName(other)) return other;
   return read(blobLoc.compressionType);

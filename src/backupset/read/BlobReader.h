@@ -13,10 +13,11 @@ class BlobReader final {
   // No decryptor for a backup set that is not encrypted. It must outlive the reader.
   explicit BlobReader(const Decryptor* decryptor) : decryptor_(decryptor) {}
 
-  // Takes the first bytes of the encryptedCompressedBuffer. The plaintext lies in one of the buffers, and stays there
-  // until that is used again.
+  // Takes the first bytes of the encryptedCompressedBuffer. What is compressed is uncompressed into `into`, which may
+  // be that buffer, too, if there is a decryptor. The plaintext lies in one of them all, until that is used again.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
-                                                 bool stretchEncryptionKey, int32_t compressionType) const;
+                                                 bool stretchEncryptionKey, int32_t compressionType,
+                                                 Buffer& into) const;
   // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't: that is
   // Decryptor::kDamaged, too.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,

@@ -23,7 +23,9 @@ TEST(BlobReader, OpensEveryForm) {
       std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
 
       const BlobReader reader(encrypted ? decryptor.get() : nullptr);
-      auto read = [&](int32_t as) { return reader.decryptAndUncompressBufferSet(buffers, object.size(), true, as); };
+      auto read = [&](int32_t as) {
+        return reader.decryptAndUncompressBufferSet(buffers, object.size(), true, as, buffers.plaintextBuffer);
+      };
       EXPECT_EQ(textOf(read(type).value()), text) << encrypted << type;
       EXPECT_FALSE(read(3));
     }
