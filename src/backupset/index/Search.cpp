@@ -54,11 +54,11 @@ struct Hit {
   std::string relativePath;
 };
 
-// Follows every way up to the records.
-Result<std::vector<Hit>> hits(Connection& db, SearchResultBuilder start) {
+// Follows the ways up to the records, each of which is a hit. Where directories are in others more than once, there can
+// be any number of them.
+Result<std::vector<Hit>> nextHits(Connection& db, std::vector<SearchResultBuilder>& stack) {
   std::vector<Hit> hits;
-  std::vector<SearchResultBuilder> stack{std::move(start)};
-  while (!stack.empty()) {
+  while (!stack.empty() && hits.size() < kEnough) {
     const auto builder = std::move(stack.back());
     stack.pop_back();
     auto parents = TRY(allRows(db.query("SELECT ttr.referring_tree_id, names.name FROM tree_tree_refs ttr, names "
@@ -105,13 +105,16 @@ Result<> searchFor(BackupSetDB& index, const std::string& text, const RecordRead
 
   for (const auto entries : kEntries) {
     Page page{.lastReferredToId = std::numeric_limits<int64_t>::min()};
+    size_t found = 0;
     do {
       page =
           TRY(index.inDatabase([&](Connection& db) { return matches(db, entries, page.lastReferredToId, nameDbIds); }));
-      for (auto& builder : page.builders)
-        for (auto& hit : TRY(index.inDatabase([&](Connection& db) { return hits(db, std::move(builder)); })))
+      found = page.builders.size();
+      std::ranges::reverse(page.builders);  // the last one comes first
+      while (!page.builders.empty())
+        for (auto& hit : TRY(index.inDatabase([&](Connection& db) { return nextHits(db, page.builders); })))
           TRY(report(std::move(hit)));
-    } while (page.builders.size() >= kEnough);
+    } while (found >= kEnough);
   }
   return {};
 }

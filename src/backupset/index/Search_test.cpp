@@ -71,6 +71,18 @@ TEST_F(SearchTest, FindsManyEntries) {
   EXPECT_EQ(std::set(hits_.begin(), hits_.end()).size(), hits_.size());
 }
 
+// Forty directories, each in the one before under two names.
+TEST_F(SearchTest, TellsWhatItFindsWhileThereIsMore) {
+  execute(R"(
+    WITH RECURSIVE n(i) AS (SELECT 100 UNION ALL SELECT i + 1 FROM n WHERE i < 139)
+      INSERT INTO tree_tree_refs SELECT i, name, i + 1 FROM n, (SELECT 1 AS name UNION SELECT 4);
+    INSERT INTO names VALUES (9, 'deepest');
+    INSERT INTO tree_packed_blob_refs VALUES (140, 9, 0, 9);
+    INSERT INTO backup_record_tree_refs VALUES (1, 100);)");
+  stopAt_ = 5000;
+  EXPECT_EQ(search("deepest").error().code(), -7);
+}
+
 TEST_F(SearchTest, EndsWithTheFirstError) {
   stopAt_ = 2;
   EXPECT_EQ(search("doc").error().code(), -7);
