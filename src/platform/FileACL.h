@@ -12,11 +12,12 @@ namespace kiv {
 struct FileACL {
   // Nothing for an item that has only its mode, as every symbolic link, and where the file system has no ACLs.
   static Result<std::optional<std::string>> aclTextForPath(const std::string& path);
+  // The same for an item that is held open, for which O_PATH is enough; the path is for messages.
+  static Result<std::optional<std::string>> aclText(int item, const std::string& path);
 
   // Replaces the item's whole ACL. A final symbolic link is not followed, and cannot have one. A missing item is -2;
   // text written on macOS is refused as not supported (POSIX ENOTSUP).
   static Result<> writeACLText(const std::string& text, const std::string& path);
-  // The same for an item that is held open; the path is for messages.
   static Result<> writeACLText(const std::string& text, int item, const std::string& path);
 };
 

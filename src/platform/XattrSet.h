@@ -23,6 +23,8 @@ class XattrSet final {
   // The attributes of a symbolic link are its own. A missing item is -2; a file system without attributes gives an
   // empty set, and an attribute that cannot be read is left out.
   static Result<XattrSet> fromPath(const std::string& path);
+  // The same for an item that is held open, for which O_PATH is enough; the path is for messages.
+  static Result<XattrSet> fromItem(int item, const std::string& path);
   static Result<XattrSet> fromData(ByteView data);
   Bytes toData() const;
 

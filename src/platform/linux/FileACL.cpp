@@ -22,6 +22,11 @@ struct Free {
 };
 using ACL = std::unique_ptr<std::remove_pointer_t<acl_t>, Free>;
 
+// For the library, which follows links, but not this one's target.
+std::string heldPath(int item) {
+  return fmt::format("/proc/self/fd/{}", item);
+}
+
 Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path, std::string& text) {
   const std::unique_ptr<char, Free> lines(acl_to_any_text(acl.get(), prefix, '\n', 0));
   if (!lines) return callFailed("acl_to_text", path, fmt::format("failed to convert ACL of {} to text", path));
@@ -32,16 +37,23 @@ Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path
 }  // namespace
 
 Result<std::optional<std::string>> FileACL::aclTextForPath(const std::string& path) {
+  const Descriptor item(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!item) return fail(posixError(errno, "failed to get ACL of " + path));
+  return aclText(item.get(), path);
+}
+
+Result<std::optional<std::string>> FileACL::aclText(int item, const std::string& path) {
+  const std::string held = heldPath(item);
   const auto failure = [&] { return fail(posixError(errno, "failed to get ACL of " + path)); };
-  const int extended = acl_extended_file_nofollow(path.c_str());
+  const int extended = acl_extended_file(held.c_str());
   if (extended == 0 || (extended < 0 && errno == ENOTSUP)) return std::nullopt;
   if (extended < 0) return failure();
 
   std::string text;
-  const ACL access(acl_get_file(path.c_str(), ACL_TYPE_ACCESS));
+  const ACL access(acl_get_file(held.c_str(), ACL_TYPE_ACCESS));
   if (!access) return failure();
   TRY(appendLines(access, "", path, text));
-  const ACL inherited(acl_get_file(path.c_str(), ACL_TYPE_DEFAULT));
+  const ACL inherited(acl_get_file(held.c_str(), ACL_TYPE_DEFAULT));
   if (!inherited && errno != EACCES) return failure();  // EACCES: not a directory
   if (inherited) TRY(appendLines(inherited, kDefault.data(), path, text));
   return text;
@@ -74,7 +86,7 @@ Result<> FileACL::writeACLText(const std::string& text, int item, const std::str
   }
 
   const FileStatus status = TRY(FileStatus::ofDescriptor(item));
-  const std::string held = fmt::format("/proc/self/fd/{}", item);
+  const std::string held = heldPath(item);
 
   int result = acl_set_file(held.c_str(), ACL_TYPE_ACCESS, access.get());
   if (result == 0 && status.isDirectory())

@@ -1,11 +1,13 @@
 #include "platform/XattrSet.h"
 
+#include <fcntl.h>
 #include <linux/limits.h>
 #include <sys/xattr.h>
 
 #include <cstring>
 
 #include "core/base/Utf8.h"
+#include "core/io/Descriptor.h"
 #include "core/io/FieldIO.h"
 #include "core/io/SystemCall.h"
 
@@ -22,21 +24,29 @@ bool holdsACL(std::string_view name) {
 }  // namespace
 
 Result<XattrSet> XattrSet::fromPath(const std::string& path) {
-  XattrSet set;
+  const Descriptor item(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!item && errno == ENOENT) return fail(kErrorDomain, -2, path + " not found");
+  if (!item) return callFailed("open", path, "failed to open " + path);
+  return fromItem(item.get(), path);
+}
+
+Result<XattrSet> XattrSet::fromItem(int item, const std::string& path) {
+  // Leads to the item itself, also to a link.
+  const std::string held = fmt::format("/proc/self/fd/{}", item);
   const auto failure = [&](const std::string& text) -> Result<XattrSet> {
     if (errno == ENOTSUP) return XattrSet();
-    if (errno == ENOENT) return fail(kErrorDomain, -2, path + " not found");
     return callFailed("listxattr", path, text);
   };
   // Nearly every file has none, and then this is all there is to do.
-  const ssize_t size = llistxattr(path.c_str(), nullptr, 0);
+  const ssize_t size = listxattr(held.c_str(), nullptr, 0);
   if (size < 0) return failure(fmt::format("failed to get size of extended attributes of {}", path));
+  XattrSet set;
   if (size == 0) return set;
 
   // The system's own limits, so that nothing can outgrow its buffer between two calls.
   char names[XATTR_LIST_MAX];
   uint8_t value[XATTR_SIZE_MAX];
-  const ssize_t length = llistxattr(path.c_str(), names, sizeof names);
+  const ssize_t length = listxattr(held.c_str(), names, sizeof names);
   if (length < 0) return failure(fmt::format("failed to list extended attributes of {} ({} bytes)", path, size));
 
   for (const char* name = names; name < names + length; name += std::strlen(name) + 1) {
@@ -45,7 +55,7 @@ Result<XattrSet> XattrSet::fromPath(const std::string& path) {
       LOG_ERROR("skipping xattrs {} of {}: its name is not UTF-8", name, path);
       continue;
     }
-    const ssize_t valueLength = lgetxattr(path.c_str(), name, value, sizeof value);
+    const ssize_t valueLength = getxattr(held.c_str(), name, value, sizeof value);
     if (valueLength < 0) {
       LOG_ERROR("{}", posixError(errno, fmt::format("skipping xattrs {} of {}", name, path)));
       continue;
