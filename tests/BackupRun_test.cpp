@@ -211,7 +211,10 @@ TEST(BackupRun, StoresRealTrees) {
   makeSocket(source + "/a");
 
   std::string deep = source + "/deep";
-  while (deep.size() < 3'900) deep += "/directory";  // nearly as long as a path may be
+  while (deep.size() < 3'900) {  // nearly as long as a path may be
+    deep += "/directory";
+    write(deep + "/again", "read after all that is deeper"), ++files;
+  }
   write(deep + "/bottom", "deep"), ++files;
 
   write(source + "/unreadable/file", "secret");
@@ -286,62 +289,72 @@ TEST(BackupRun, ReadsFilesThatChange) {
 }
 
 // Real files, about which a test has its say.
+struct Script {
+  std::function<void(const std::string& name, FileStatus&)> listed = [](auto&, auto&) {};
+  std::function<void(const std::string& path)> open = [](auto&) {};  // before a file is opened
+  std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
+  std::function<void(const std::string& path)> list = [](auto&) {};  // before a directory is opened
+};
+
+struct ScriptedFile final : Source::File {
+  ScriptedFile(std::unique_ptr<Source::File> real, std::string path, const Script& script)
+      : real(std::move(real)), path(std::move(path)), script(script) {}
+  Result<size_t> read(ByteSpan into) override {
+    script.read(path);
+    return real->read(into);
+  }
+  std::string description() const override { return real->description(); }
+  Result<FileStatus> status() override { return real->status(); }
+  std::vector<Hole> holes() override { return real->holes(); }
+  Source::Attributes attributes() override { return real->attributes(); }
+  const std::unique_ptr<Source::File> real;
+  const std::string path;
+  const Script& script;
+};
+
+struct ScriptedDirectory final : Source::Directory {
+  ScriptedDirectory(std::unique_ptr<Source::Directory> real, ScriptedDirectory* parent, const std::string& name,
+                    const Script& script)
+      : Source::Directory(parent, name), real(std::move(real)), script(script) {}
+  FileStatus status() override { return real->status(); }
+  Result<std::vector<std::string>> names() override { return real->names(); }
+  Source::Attributes attributes() override { return real->attributes(); }
+  Result<FileStatus> statusOf(const std::string& name) override {
+    auto status = real->statusOf(name);
+    if (status) script.listed(name, *status);
+    return status;
+  }
+  Result<std::unique_ptr<Source::Directory>> openDirectory(const std::string& name) override {
+    script.list(pathOf(name));
+    return std::make_unique<ScriptedDirectory>(TRY(real->openDirectory(name)), this, name, script);
+  }
+  Result<std::unique_ptr<Source::File>> openFile(const std::string& name) override {
+    script.open(pathOf(name));
+    return std::make_unique<ScriptedFile>(TRY(real->openFile(name)), pathOf(name), script);
+  }
+  Result<Source::Link> readLink(const std::string& name) override { return real->readLink(name); }
+  const std::unique_ptr<Source::Directory> real;
+  const Script& script;
+};
+
 class ScriptedSource final : public Source {
  public:
-  struct Script {
-    std::function<void(const std::string& name, FileStatus&)> listed = [](auto&, auto&) {};
-    std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
-    std::function<void(const std::string& path)> list = [](auto&) {};  // before a directory is opened
-  };
   ScriptedSource(const std::string& folder, const Script& script) : files_(folder), script_(script) {}
-
-  Result<FileStatus> status(const std::string& path) override { return files_.status(path); }
-  Result<std::unique_ptr<Source::Directory>> openDirectory(const std::string& path) override {
-    script_.list(path);
-    return std::make_unique<Directory>(TRY(files_.openDirectory(path)), script_);
+  Result<FileStatus> statusOf(const std::string& name) override { return files_.statusOf(name); }
+  Result<std::unique_ptr<Source::Directory>> openDirectory(const std::string& name) override {
+    script_.list(name);
+    return std::make_unique<ScriptedDirectory>(TRY(files_.openDirectory(name)), nullptr, name, script_);
   }
-  Result<std::unique_ptr<Source::File>> openFile(const std::string& path) override {
-    return std::make_unique<File>(TRY(files_.openFile(path)), path, script_);
-  }
-  Result<std::string> readLink(const std::string& path) override { return files_.readLink(path); }
-  Attributes attributes(const std::string& path) override { return files_.attributes(path); }
+  Result<std::unique_ptr<Source::File>> openFile(const std::string& name) override { return files_.openFile(name); }
+  Result<Link> readLink(const std::string& name) override { return files_.readLink(name); }
 
  private:
-  struct Directory final : Source::Directory {
-    Directory(std::unique_ptr<Source::Directory> real, const Script& script) : real(std::move(real)), script(script) {}
-    const FileStatus& status() const override { return real->status(); }
-    Result<std::vector<std::string>> names() override { return real->names(); }
-    Result<FileStatus> statusOf(const std::string& name) override {
-      auto status = real->statusOf(name);
-      if (status) script.listed(name, *status);
-      return status;
-    }
-    Attributes attributes() override { return real->attributes(); }
-    const std::unique_ptr<Source::Directory> real;
-    const Script& script;
-  };
-  struct File final : Source::File {
-    File(std::unique_ptr<Source::File> real, std::string path, const Script& script)
-        : real(std::move(real)), path(std::move(path)), script(script) {}
-    Result<size_t> read(ByteSpan into) override {
-      script.read(path);
-      return real->read(into);
-    }
-    std::string description() const override { return real->description(); }
-    Result<FileStatus> status() override { return real->status(); }
-    std::vector<Hole> holes() override { return real->holes(); }
-    Attributes attributes() override { return real->attributes(); }
-    const std::unique_ptr<Source::File> real;
-    const std::string path;
-    const Script& script;
-  };
-
   LocalSource files_;
   const Script& script_;
 };
 
 TEST(BackupRun, HasAChoiceAboutFilesInTheCloud) {
-  const ScriptedSource::Script script{.listed = [](auto& name, FileStatus& status) {
+  const Script script{.listed = [](auto& name, FileStatus& status) {
     if (name == "cloud") status.flags |= FileStatus::kDataless;
   }};
   for (const int32_t option : {0, 1, 2}) {  // report, ignore, read
@@ -383,7 +396,7 @@ TEST(BackupRun, GivesBackTheSpaceOfFilesFromTheCloud) {
   fs::permissions(helper, fs::perms::owner_all);
   runs.evicterProgram = helper;
 
-  const ScriptedSource::Script script{.listed = [&](auto& name, FileStatus& status) {
+  const Script script{.listed = [&](auto& name, FileStatus& status) {
     if (name.starts_with("cloud")) status.flags |= FileStatus::kDataless;
     if (name == "cloud lost") status.mode = S_IFREG;  // which can't be opened as one
   }};
@@ -403,20 +416,20 @@ TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {
   for (const char* name : {"changed", "removed", "shrunk", "grown"}) write(source + "/" + name, noise(100'000));
   write(source + "/removed too", "contents");
   std::atomic<int> changes = 0;
-  const ScriptedSource::Script script{.listed =
-                                          [&](auto& name, auto&) {
-                                            if (name == "removed too") fs::remove(source + "/removed too"), ++changes;
-                                          },
-                                      .read =
-                                          [&](const std::string& path) {
-                                            if (path == "/changed")
-                                              write(source + path, noise(100'000).replace(50'000, 1, "?")), ++changes;
-                                            if (path == "/shrunk" && fs::file_size(source + path) > 50'000)
-                                              fs::resize_file(source + path, 50'000), ++changes;
-                                            if (path == "/grown") fs::resize_file(source + path, 150'000), ++changes;
-                                            if (path == "/removed") fs::remove(source + path), ++changes;
-                                            if (path == "/grown") write(source + "/created", "contents");
-                                          }};
+  const Script script{.listed =
+                          [&](auto& name, auto&) {
+                            if (name == "removed too") fs::remove(source + "/removed too"), ++changes;
+                          },
+                      .read =
+                          [&](const std::string& path) {
+                            if (path == "/changed")
+                              write(source + path, noise(100'000).replace(50'000, 1, "?")), ++changes;
+                            if (path == "/shrunk" && fs::file_size(source + path) > 50'000)
+                              fs::resize_file(source + path, 50'000), ++changes;
+                            if (path == "/grown") fs::resize_file(source + path, 150'000), ++changes;
+                            if (path == "/removed") fs::remove(source + path), ++changes;
+                            if (path == "/grown") write(source + "/created", "contents");
+                          }};
   runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
   expectClean(runs.run(), runs);
   EXPECT_GE(changes, 5);
@@ -424,6 +437,25 @@ TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {
 
   runs.openSource = nullptr;
   expectClean(runs.run(), runs);
+  EXPECT_EQ(runs.check(), "");
+}
+
+TEST(BackupRun, IsNotLedElsewhereByOthers) {
+  TestRuns runs;
+  const std::string mine = runs.source() + "/mine";
+  const std::string moved = runs.source() + "/../moved", others = runs.source() + "/../others";
+  write(mine + "/program", "mine");
+  write(others + "/program", "evil");
+  const auto time = fs::last_write_time(runs.source());
+  const Script script{.open = [&](auto&) {
+    fs::rename(mine, moved);
+    fs::create_directory_symlink(others, mine);
+  }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  expectClean(runs.run(), runs);
+  fs::remove(mine);
+  fs::rename(moved, mine);
+  fs::last_write_time(runs.source(), time);
   EXPECT_EQ(runs.check(), "");
 }
 
@@ -441,7 +473,7 @@ TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {
     EXPECT_EQ(runs.check(), "");
 
     std::atomic<int> looks = 0;
-    const ScriptedSource::Script script{.list = [&](const std::string& path) {
+    const Script script{.list = [&](const std::string& path) {
       if (path == directory && ++looks == look) {
         EXPECT_EQ(::umount2(mountPoint.c_str(), MNT_DETACH), 0);
       }

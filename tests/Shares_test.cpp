@@ -108,14 +108,12 @@ TEST_F(Shares, LoseNoFilesWithTheirConnection) {
   EXPECT_EQ(runs_.run(RunRequest::kRetentionOnly).errorCount, 0u);
 
   // A run that is under way stops at this error.
-  ShareSource source(mounted_, "/");
-  fs::create_directories(mounted_->mountPoint());
-  for (const char* path : {"/", "/source"}) {
-    EXPECT_EQ(source.status(path).error().code(), -55);
-    EXPECT_EQ(source.openDirectory(path).error().code(), -55);
+  for (const char* folder : {"/", "/source"}) {
     fs::create_directories(mounted_->mountPoint());
+    ShareSource source(mounted_, folder);
+    EXPECT_EQ(source.statusOf("/").error().code(), -55);
+    EXPECT_EQ(source.openDirectory("/").error().code(), -55);
   }
-  EXPECT_EQ(source.attributes("/source").aclText.error().code(), -55);
 }
 
 }  // namespace

@@ -65,15 +65,16 @@ Result<Request> readRequest(uint32_t command, BufferedInputStream& in) {
 class Files {
  public:
   Result<Bytes> perform(const Request& request) {
+    LocalSource source(request.path);
     Bytes result;
     switch (request.command) {
       case reader::kLstat: {
-        const FileStatus status = TRY(source_.status(request.path));
+        const FileStatus status = TRY(source.statusOf("/"));
         reader::writeStatus(status, result);
         break;
       }
       case reader::kContentsOfDirectory: {
-        const auto directory = TRY(source_.openDirectory(request.path));
+        const auto directory = TRY(source.openDirectory("/"));
         const auto names = TRY(directory->names());
         IntegerIO::writeUInt64(names.size(), result);
         for (const std::string& name : names) StringIO::write(name, result);
@@ -85,13 +86,13 @@ class Files {
         break;
       }
       case reader::kReadlink: {
-        const std::string target = TRY(source_.readLink(request.path));
+        const std::string target = TRY(source.readLink("/")).target;
         const auto length = std::min<uint64_t>(target.size(), request.most);
         result.assign(target.data(), target.data() + length);
         break;
       }
       case reader::kOpen: {
-        auto file = TRY(source_.openFile(request.path));
+        auto file = TRY(source.openFile("/"));
         open_[++last_] = std::move(file);
         IntegerIO::writeInt32(last_, result);
         break;
@@ -113,7 +114,7 @@ class Files {
         break;
       }
       case reader::kHoleMap: {
-        const auto file = TRY(source_.openFile(request.path));
+        const auto file = TRY(source.openFile("/"));
         const auto holes = file->holes();
         IntegerIO::writeUInt64(holes.size(), result);
         for (const Hole& hole : holes) {
@@ -127,7 +128,6 @@ class Files {
   }
 
  private:
-  LocalSource source_{"/"};
   std::map<int32_t, std::unique_ptr<Source::File>> open_;
   int32_t last_ = 0;
 };

@@ -88,12 +88,12 @@ void BackupItemWorker::describe(Node& node, const FileStatus& status) {
   node.mac_st_flags = status.flags;
 }
 
-Result<> BackupItemWorker::putAttributes(Node& node, const Source::Attributes& attributes, BackupRunnerFolder& folder,
-                                         const std::string& path) {
+Result<> BackupItemWorker::putAttributes(Node& node, const FileStatus& status, const Source::Attributes& attributes,
+                                         BackupRunnerFolder& folder, const std::string& path) {
   node.aclBlobLoc = {};
   node.xattrsBlobLocs.clear();
   const auto report = [&](const Error& error) {
-    if (!error.isNotFound()) runState().errors.errorOccurred(error, folder, path, ErrorSubject::metadata);
+    if (!error.isNotFound()) runState().errors.errorOccurred(error, folder, path, status, ErrorSubject::metadata);
   };
   if (!attributes.aclText)
     report(attributes.aclText.error());

@@ -33,8 +33,8 @@ class BackupItemWorker final {
   // Fills in times, owner and whatever else the status says.
   void describe(Node& node, const FileStatus& status);
   // Stores ACL and extended attributes. One that can't be read is an error of the run, and the node does without.
-  Result<> putAttributes(Node& node, const Source::Attributes& attributes, BackupRunnerFolder& folder,
-                         const std::string& path);
+  Result<> putAttributes(Node& node, const FileStatus& status, const Source::Attributes& attributes,
+                         BackupRunnerFolder& folder, const std::string& path);
 
   // Tries again when it takes too long, as a network share may.
   template <class Operation>

@@ -9,9 +9,9 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
   const auto rootNode = [](const auto& record) { return record ? record->node : nullptr; };
   std::vector<BackupWork> work;
   for (const auto& folder : prepared.folders) {
-    const auto status = folder->source().status("/");
+    const auto status = folder->source().statusOf("/");
     if (!status) {
-      run.errors.errorOccurred(status.error(), *folder, "/");
+      run.errors.errorOccurred(status.error(), *folder, "/", status);
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
@@ -30,7 +30,7 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
 
 void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<const Node> node) {
   const std::lock_guard lock(mutex_);
-  const auto mounted = folder.checkMounted(folder.source().status("/"));
+  const auto mounted = folder.checkMounted(folder.source().statusOf("/"));
   if (node && !mounted) run.errors.errorOccurred(mounted.error(), folder);
   // After a stop, all that was not read any more is missing in the node.
   if (node && mounted && !run.control.stopRequested()) finishFolder(run, prepared, folder, std::move(node));

@@ -14,7 +14,7 @@ namespace kiv {
 static Result<FileStatus> firstStatus(Source& source) {
   // To open a directory also mounts what waits for its first use.
   if (const auto directory = source.openDirectory("/")) return (*directory)->status();
-  return source.status("/");
+  return source.statusOf("/");
 }
 
 BackupRunnerFolder::BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source)

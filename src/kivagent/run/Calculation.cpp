@@ -8,9 +8,14 @@
 namespace kiv {
 namespace {
 
-struct Directory {
-  std::string path;
+struct Subdirectory {
+  std::string name;
   std::shared_ptr<const Node> latestCompleteNode;
+};
+// One on the way from the folder to where the calculation is.
+struct Directory {
+  std::unique_ptr<Source::Directory> opened;
+  std::vector<Subdirectory> subdirectories;  // still to be gone through
 };
 struct Start {
   const BackupRunnerFolder* folder;
@@ -23,14 +28,21 @@ class Calculation {
       : run_(run), prepared_(prepared), stop_(stop) {}
 
   void count(const Start& start) {
-    const auto root = start.folder->source().status("/");
+    const BackupRunnerFolder& folder = *start.folder;
+    const auto root = folder.source().statusOf("/");
     if (root && !root->isDirectory()) count(*root);
     if (!root || !root->isDirectory()) return;
-    std::vector<Directory> directories{{"/", start.latestCompleteNode}};
-    while (!directories.empty() && run_.control.waitWhilePaused(stop_)) {
-      const Directory directory = std::move(directories.back());
-      directories.pop_back();
-      list(*start.folder, directory, directories);
+    std::vector<Directory> way;
+    enter(folder, folder.source(), {Source::kFolder, start.latestCompleteNode}, "/", way);
+    while (!way.empty() && run_.control.waitWhilePaused(stop_)) {
+      Directory& directory = way.back();
+      if (directory.subdirectories.empty()) {
+        way.pop_back();
+        continue;
+      }
+      const Subdirectory next = std::move(directory.subdirectories.back());
+      directory.subdirectories.pop_back();
+      enter(folder, *directory.opened, next, directory.opened->pathOf(next.name), way);
     }
   }
 
@@ -40,8 +52,9 @@ class Calculation {
     ++run_.progress.totalFiles;
   }
 
-  void list(const BackupRunnerFolder& folder, const Directory& directory, std::vector<Directory>& found) {
-    const auto& [path, latestCompleteNode] = directory;
+  void enter(const BackupRunnerFolder& folder, Source& source, const Subdirectory& directory, const std::string& path,
+             std::vector<Directory>& way) {
+    const auto& [directoryName, latestCompleteNode] = directory;
     std::shared_ptr<const Tree> tree;
     if (latestCompleteNode && latestCompleteNode->isTree() && !run_.validates()) {
       if (!run_.changes.realPathIsChanged(folder.realLocalPath(path))) return;
@@ -52,19 +65,24 @@ class Calculation {
                 prepared_.blobLocReader->treeWithBlobLoc(*latestCompleteNode->treeBlobLoc, buffers_, &run_.control))
           tree = std::make_shared<const Tree>(*std::move(read));
     }
-    const auto opened = folder.source().openDirectory(path);
+    auto opened = source.openDirectory(directoryName);
     if (!opened) return;
-    for (const std::string& name : (*opened)->names().value_or(std::vector<std::string>())) {
+    Source::Directory& entries = **opened;
+    std::vector<Subdirectory> found;
+    for (std::string& name : entries.names().value_or(std::vector<std::string>())) {
       if (entriesBetweenSleeps_ && ++entries_ % entriesBetweenSleeps_ == 0)
         run_.control.wait(std::chrono::milliseconds(20));
       if (folder.itemIsExcluded(path, name)) continue;
-      const auto status = (*opened)->statusOf(name);
+      const auto status = entries.statusOf(name);
       if (!status) continue;
-      if (!status->isDirectory())
+      if (!status->isDirectory()) {
         count(*status);
-      else if (!folder.plan().useDiskIdentifier || status->isOnMountOf((*opened)->status()))
-        found.push_back({slashed(path) + name, tree ? tree->childNodeWithName(name) : nullptr});
+      } else if (!folder.plan().useDiskIdentifier || status->isOnMountOf(entries.status())) {
+        auto latest = tree ? tree->childNodeWithName(name) : nullptr;
+        found.push_back({std::move(name), std::move(latest)});
+      }
     }
+    way.push_back({*std::move(opened), std::move(found)});
   }
 
   Run& run_;

@@ -25,7 +25,12 @@ bool isUnchanged(const Node& node, const NodeBackupItem& item) {
 class Reader {
  public:
   Reader(BackupItemWorker& worker, const NodeBackupItem& item, std::string path)
-      : worker_(worker), run_(worker.runState()), item_(item), folder_(*item.folder), path_(std::move(path)) {}
+      : worker_(worker),
+        run_(worker.runState()),
+        item_(item),
+        folder_(*item.folder),
+        source_(item.source()),
+        path_(std::move(path)) {}
 
   Result<Node> read() {
     if (S_ISLNK(item_.mode)) return readLink();
@@ -44,18 +49,17 @@ class Reader {
 
  private:
   Result<Node> readLink() {
-    const FileStatus status = TRY(folder_.source().status(path_));
-    const std::string target = TRY(folder_.source().readLink(path_));
-    Node node{.dataBlobLocs = {TRY(worker_.putBlob(bytesOf(target), path_, folder_)).blobLoc},
-              .itemSize = status.size,
+    const Source::Link link = TRY(source_.readLink(item_.name()));
+    Node node{.dataBlobLocs = {TRY(worker_.putBlob(bytesOf(link.target), path_, folder_)).blobLoc},
+              .itemSize = link.status.size,
               .containedFilesCount = 1};
-    return nodeWithStatus(std::move(node), status, folder_.source().attributes(path_));
+    return nodeWithStatus(std::move(node), link.status, link.attributes);
   }
 
   // What is stored is the file as it was before its first byte was read. So if it changes meanwhile, the next run sees
   // another time or size, and reads it again.
   Result<Node> readFile() {
-    const auto file = TRY(folder_.source().openFile(path_));
+    const auto file = TRY(source_.openFile(item_.name()));
     FileStatus status = TRY(file->status());
     Node node{.itemSize = status.size, .containedFilesCount = 1};
     if (status.size >= kLeastHoles && status.blocks * 512 < status.size) setHoles(node, file->holes());
@@ -92,7 +96,7 @@ class Reader {
 
   Result<Node> nodeWithStatus(Node node, const FileStatus& status, const Source::Attributes& attributes) {
     worker_.describe(node, status);
-    TRY(worker_.putAttributes(node, attributes, folder_, path_));
+    TRY(worker_.putAttributes(node, status, attributes, folder_, path_));
     return node;
   }
 
@@ -100,11 +104,20 @@ class Reader {
   Run& run_;
   const NodeBackupItem& item_;
   BackupRunnerFolder& folder_;
+  Source& source_;
   const std::string path_;
   bool wasUploaded_ = false;
 };
 
 }  // namespace
+
+Source& NodeBackupItem::source() const {
+  return directory ? directory->directory() : folder->source();
+}
+
+const std::string& NodeBackupItem::name() const {
+  return directory ? directory->nameOfEntry(index) : Source::kFolder;
+}
 
 void NodeBackupItem::process(BackupItemWorker& worker) const {
   Run& run = worker.runState();
@@ -127,7 +140,7 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
       if (wasDataless)
         error = error.errorWithModifiedDescription("Unable to materialize dataless file: " + error.description())
                     .with("NSUnderlyingError", std::make_shared<const Error>(error));
-      run.errors.errorOccurred(error, *folder, path);
+      run.errors.errorOccurred(error, *folder, path, source().statusOf(name()));
     }
   }
   run.progress.bytesScanned += size;

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/FileStatus.h"
+#include "kivagent/source/Source.h"
 
 namespace kiv {
 
@@ -27,6 +27,9 @@ struct NodeBackupItem {
 
   // Takes over the previous node when nothing changed, else reads the file and stores its contents.
   void process(BackupItemWorker& worker) const;
+
+  Source& source() const;  // which has it under this name
+  const std::string& name() const;
 
   BackupRunnerFolder* folder;
   TreeBackupItem* directory;  // null when the whole folder is a file

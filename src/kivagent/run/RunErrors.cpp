@@ -19,13 +19,15 @@ void RunErrors::errorOccurred(const Error& error, ErrorSubject subject) {
   handle(error, {.subject = subject}, nullptr, {}, false);
 }
 
-void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder,
-                              const std::optional<std::string>& relativePath, ErrorSubject subject) {
-  if (!relativePath) return handle(error, {.subject = subject}, &folder, {}, false);
-  const auto status = folder.source().status(*relativePath);
-  const bool hasVanished = *relativePath != "/" && !status && status.error().isNotFound();
+void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder) {
+  handle(error, {.subject = ErrorSubject::content}, &folder, {}, false);
+}
+
+void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder, const std::string& relativePath,
+                              const Result<FileStatus>& status, ErrorSubject subject) {
+  const bool hasVanished = relativePath != "/" && !status && status.error().isNotFound();
   if (hasVanished)
-    if (const auto mounted = folder.checkMounted(folder.source().status("/")); !mounted)
+    if (const auto mounted = folder.checkMounted(folder.source().statusOf("/")); !mounted)
       return handle(mounted.error(), {.subject = subject}, &folder, {}, false);
   handle(error, {.subject = subject, .itemHasVanished = hasVanished}, &folder, relativePath,
          status && status->isDirectory());

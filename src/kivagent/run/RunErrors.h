@@ -23,9 +23,10 @@ class RunErrors final {
 
   // Of the run as a whole.
   void errorOccurred(const Error& error, ErrorSubject subject = ErrorSubject::run);
-  // Of a folder as a whole, or of an item in it.
-  void errorOccurred(const Error& error, BackupRunnerFolder& folder,
-                     const std::optional<std::string>& relativePath = {}, ErrorSubject subject = ErrorSubject::content);
+  void errorOccurred(const Error& error, BackupRunnerFolder& folder);  // as a whole
+  // Of an item in a folder, whose status is looked up after the error: it may have vanished, which is none.
+  void errorOccurred(const Error& error, BackupRunnerFolder& folder, const std::string& relativePath,
+                     const Result<FileStatus>& status, ErrorSubject subject = ErrorSubject::content);
 
   uint64_t count() const { return count_; }  // of those kept
   bool indexIsCorrupt() const { return indexIsCorrupt_; }

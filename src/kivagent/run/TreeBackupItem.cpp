@@ -15,23 +15,20 @@ std::shared_ptr<const Node> notDeleted(std::shared_ptr<const Node> node) {
   return std::make_shared<const Node>(node->copyWithDeleted(false));
 }
 
-std::string join(const std::string& directory, const std::string& name) {
-  return directory == "/" ? "/" + name : directory + "/" + name;
-}
-
 }  // namespace
 
-std::string TreeBackupItem::relativePath() const {
-  return parent_ ? parent_->relativePathOfEntry(index_) : "/";
-}
-
-std::string TreeBackupItem::relativePathOfEntry(size_t index) const {
-  std::vector<const std::string*> names{&entries_[index].name};
-  for (const TreeBackupItem* item = this; item->parent_; item = item->parent_)
-    names.push_back(&item->parent_->entries_[item->index_].name);
-  std::string path;
-  for (auto name = names.rbegin(); name != names.rend(); ++name) path.append("/").append(**name);
-  return path;
+// Directories can be thousands deep: no recursion.
+TreeBackupItem::~TreeBackupItem() {
+  std::vector<std::unique_ptr<TreeBackupItem>> below;
+  const auto take = [&below](TreeBackupItem& item) {
+    for (Entry& entry : item.entries_)
+      if (entry.directory) below.push_back(std::move(entry.directory));
+  };
+  for (take(*this); !below.empty();) {
+    const auto item = std::move(below.back());
+    below.pop_back();
+    take(*item);
+  }
 }
 
 // --- Downwards ---
@@ -87,59 +84,58 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   node_.deleted = false;
   node_.dataBlobLocs.clear();  // which earlier versions left behind where a file had been
 
-  std::unique_ptr<Source::Directory> directory;
   std::vector<std::string> names;
   const auto listed = worker.retryingTimeouts(path, [&]() -> Result<> {
-    directory = TRY(folder_.source().openDirectory(path));
-    if (!parent_) TRY(folder_.checkMounted(directory->status()));
-    names = TRY(directory->names());
+    directory_ = TRY(source().openDirectory(name()));
+    if (!parent_) TRY(folder_.checkMounted(directory_->status()));
+    names = TRY(directory_->names());
     return {};
   });
   if (!listed) {
-    run.errors.errorOccurred(listed.error(), folder_, path);
+    const auto status = source().statusOf(name());
+    run.errors.errorOccurred(listed.error(), folder_, path, status);
     // A file may have taken its place.
-    const auto status = folder_.source().status(path);
     if (status && status->isDirectory()) worker.describe(node_, *status);
     return std::nullopt;
   }
-  worker.describe(node_, directory->status());
-  if (const auto put = worker.putAttributes(node_, directory->attributes(), folder_, path); !put)
-    run.errors.errorOccurred(put.error(), folder_, path);
+  const FileStatus own = directory_->status();
+  worker.describe(node_, own);
+  if (const auto put = worker.putAttributes(node_, own, directory_->attributes(), folder_, path); !put)
+    run.errors.errorOccurred(put.error(), folder_, path, own);
 
   std::ranges::sort(names);
   Work work;
   entries_.reserve(names.size());
   for (std::string& name : names) {
     if (folder_.itemIsExcluded(path, name)) continue;
-    const auto status = directory->statusOf(name);
+    const auto status = directory_->statusOf(name);
     if (!status) {
-      run.errors.errorOccurred(status.error(), folder_, join(path, name));
-    } else if (isWanted(worker, path, name, *status, directory->status())) {
+      run.errors.errorOccurred(status.error(), folder_, directory_->pathOf(name), status);
+    } else if (isWanted(worker, name, *status)) {
       addEntry(std::move(name), *status, work);
     }
   }
   return work;
 }
 
-bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& path, const std::string& name,
-                              const FileStatus& status, const FileStatus& own) const {
+bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const {
   Run& run = worker.runState();
   // There is no place for it in a tree, and it must not cost the directory its other entries.
   if (!isUTF8(name)) {
     run.errors.errorOccurred(Error("TreeBackupItemErrorDomain", -1, "The file name is not UTF-8"), folder_,
-                             join(path, name));
+                             directory_->pathOf(name), status);
     return false;
   }
   if (status.isDataless() && !status.isDirectory() && run.request.plan.datalessFilesOption != kMaterialize) {
     run.errors.errorOccurred(Error(kPosixErrorDomain, posix::kEDEADLK,
                                    "Unable to materialize dataless file: Cloud file contents not present on disk"),
-                             folder_, join(path, name));
+                             folder_, directory_->pathOf(name), status);
     return false;
   }
-  if (folder_.plan().useDiskIdentifier && !status.isOnMountOf(own)) {
+  if (folder_.plan().useDiskIdentifier && !status.isOnMountOf(directory_->status())) {
     run.log.writeLine(
         fmt::format("Skipping item that is on a different device because 'track by disk identifier' is enabled: {}",
-                    folder_.realLocalPath(join(path, name))));
+                    folder_.realLocalPath(directory_->pathOf(name))));
     return false;
   }
   return true;
@@ -206,7 +202,7 @@ std::shared_ptr<const Node> TreeBackupItem::makeFinishedNode(BackupItemWorker& w
   }
   worker.runState().errors.errorOccurred(
       node.error().errorWithModifiedDescription("Error saving directory metadata: " + node.error().description()),
-      folder_, relativePath());
+      folder_, relativePath(), source().statusOf(name()));
   return nullptr;
 }
 

@@ -36,6 +36,8 @@ class TreeBackupItem final {
         latestNode_(std::move(latestNode)),
         latestCompleteNode_(std::move(latestCompleteNode)) {}
 
+  ~TreeBackupItem();
+
   // Takes the whole directory over if nothing in it changed, else lists it and pushes its entries as new work.
   void process(BackupItemWorker& worker);
 
@@ -43,8 +45,10 @@ class TreeBackupItem final {
   static void finish(BackupItemWorker& worker, BackupRunnerFolder& folder, TreeBackupItem* directory, size_t index,
                      std::shared_ptr<const Node> node);
 
-  std::string relativePath() const;
-  std::string relativePathOfEntry(size_t index) const;
+  std::string relativePath() const { return parent_ ? parent_->relativePathOfEntry(index_) : "/"; }
+  std::string relativePathOfEntry(size_t index) const { return directory_->pathOf(nameOfEntry(index)); }
+  const std::string& nameOfEntry(size_t index) const { return entries_[index].name; }
+  Source::Directory& directory() const { return *directory_; }  // from which to open the entries
   // The entry's new node once it is done, and until then its node in the latest record.
   const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
 
@@ -52,6 +56,9 @@ class TreeBackupItem final {
   Result<std::shared_ptr<const Node>> makeInProgressNode(BackupItemWorker& worker) const;
 
  private:
+  Source& source() const { return parent_ ? parent_->directory() : folder_.source(); }
+  const std::string& name() const { return parent_ ? parent_->nameOfEntry(index_) : Source::kFolder; }
+
   struct Entry {
     std::string name;
     std::shared_ptr<const Node> node;
@@ -62,8 +69,7 @@ class TreeBackupItem final {
 
   void loadTrees(BackupItemWorker& worker, const std::string& path);
   std::optional<Work> list(BackupItemWorker& worker, const std::string& path);  // nothing when it can't be read
-  bool isWanted(BackupItemWorker& worker, const std::string& path, const std::string& name, const FileStatus& status,
-                const FileStatus& own) const;
+  bool isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
   bool isInDatalessSubtree() const;
   void keepDeletedEntries();
@@ -78,7 +84,8 @@ class TreeBackupItem final {
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
 
-  Node node_;  // all but the tree
+  std::unique_ptr<Source::Directory> directory_;  // null before it was listed
+  Node node_;                                     // all but the tree
   std::vector<Entry> entries_;
   std::atomic<size_t> unfinished_ = 0;
   bool isListed_ = false;

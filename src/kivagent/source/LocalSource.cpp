@@ -5,9 +5,8 @@
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
 
-#include <algorithm>
+#include <ranges>
 
-#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/FDInputStream.h"
 #include "core/io/Files.h"
@@ -16,6 +15,7 @@
 namespace kiv {
 namespace {
 
+constexpr int kItem = O_PATH | O_NOFOLLOW | O_CLOEXEC;
 constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
 
 // A path that system calls take. One that is too long begins at a directory that is held open.
@@ -37,61 +37,38 @@ struct Place {
   }
 };
 
-bool givesNoRights(const std::string& path) {
+bool givesNoRights(int item) {
   struct statvfs volume;
-  return ::statvfs(path.c_str(), &volume) != 0 || volume.f_flag & ST_NOSUID;
+  return ::fstatvfs(item, &volume) != 0 || volume.f_flag & ST_NOSUID;
 }
 
-Result<FileStatus> statusOf(int descriptor) {
-  FileStatus status = TRY(FileStatus::ofDescriptor(descriptor));
-  if (!status.isDirectory() && status.mode & Source::kModeForRights &&
-      givesNoRights(fmt::format("/proc/self/fd/{}", descriptor)))
+Result<FileStatus> statusOfItem(int item) {
+  FileStatus status = TRY(FileStatus::ofDescriptor(item));
+  if (!status.isDirectory() && status.mode & Source::kModeForRights && givesNoRights(item))
     status.mode &= ~Source::kModeForRights;
   return status;
 }
 
-Source::Attributes attributesOfPath(const std::string& path) {
-  Source::Attributes attributes{.aclText = FileACL::aclTextForPath(path), .xattrs = XattrSet::fromPath(path)};
+Source::Attributes attributesOfItem(int item, const std::string& name) {
+  // Nearly no item has any, and then one call says so. ACLs are among them.
+  const ssize_t size = ::flistxattr(item, nullptr, 0);
+  if (size == 0 || (size < 0 && errno == ENOTSUP)) return {};
+  Source::Attributes attributes{.aclText = FileACL::aclText(item, name), .xattrs = XattrSet::fromItem(item, name)};
   auto& xattrs = attributes.xattrs;
-  if (xattrs && xattrs->valueForName(Source::kAttributeForRights) && givesNoRights(path))
+  if (xattrs && xattrs->valueForName(Source::kAttributeForRights) && givesNoRights(item))
     xattrs = (*std::move(xattrs)).without(Source::kAttributeForRights);
   return attributes;
 }
 
-// Nearly no item has any, and then one call says so. ACLs are among them.
-Source::Attributes attributesOf(int descriptor, const std::string& path) {
-  const ssize_t size = ::flistxattr(descriptor, nullptr, 0);
-  if (size == 0 || (size < 0 && errno == ENOTSUP)) return {};
-  return attributesOfPath(path);
-}
-
-class LocalDirectory final : public Source::Directory {
- public:
-  LocalDirectory(Place place, Descriptor descriptor, const FileStatus& status)
-      : place_(std::move(place)), descriptor_(std::move(descriptor)), status_(status) {}
-
-  const FileStatus& status() const override { return status_; }
-  Result<std::vector<std::string>> names() override {
-    return contentsOfDirectory(fmt::format("/proc/self/fd/{}", descriptor_.get()));
-  }
-  Result<FileStatus> statusOf(const std::string& name) override { return FileStatus::ofItem(descriptor_.get(), name); }
-  Source::Attributes attributes() override { return attributesOf(descriptor_.get(), place_.path); }
-
- private:
-  const Place place_;
-  const Descriptor descriptor_;
-  const FileStatus status_;
-};
-
 class LocalFile final : public Source::File {
  public:
-  LocalFile(Place place, Descriptor descriptor)
-      : place_(std::move(place)), descriptor_(std::move(descriptor)), stream_(descriptor_.get(), place_.path) {}
+  LocalFile(Descriptor descriptor, const std::string& name)
+      : name_(name), descriptor_(std::move(descriptor)), stream_(descriptor_.get(), name) {}
 
   Result<size_t> read(ByteSpan into) override { return stream_.read(into); }
   std::string description() const override { return stream_.description(); }
-  Result<FileStatus> status() override { return statusOf(descriptor_.get()); }
-  Source::Attributes attributes() override { return attributesOf(descriptor_.get(), place_.path); }
+  Result<FileStatus> status() override { return statusOfItem(descriptor_.get()); }
+  Source::Attributes attributes() override { return attributesOfItem(descriptor_.get(), name_); }
 
   std::vector<Hole> holes() override {
     const int fd = descriptor_.get();
@@ -109,54 +86,160 @@ class LocalFile final : public Source::File {
   }
 
  private:
-  const Place place_;
+  const std::string name_;
   const Descriptor descriptor_;
   FDInputStream stream_;
 };
 
-}  // namespace
-
-Result<FileStatus> LocalSource::status(const std::string& path) {
-  const Place place = TRY(Place::of(stringByAppendingPathComponent(folder_, path)));
-  const Descriptor item(::open(place.path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!item) return fail(posixError(errno, "Failed to read file status"));
-  return statusOf(item.get());
-}
-
-Result<std::unique_ptr<Source::Directory>> LocalSource::openDirectory(const std::string& path) {
-  Place place = TRY(Place::of(stringByAppendingPathComponent(folder_, path)));
-  Descriptor descriptor(::open(place.path.c_str(), kDirectory));
-  if (!descriptor) return fail(posixError(errno, "Failed to open directory"));
-  const FileStatus status = TRY(FileStatus::ofDescriptor(descriptor.get()));
-  return std::make_unique<LocalDirectory>(std::move(place), std::move(descriptor), status);
-}
-
-Result<std::unique_ptr<Source::File>> LocalSource::openFile(const std::string& path) {
-  Place place = TRY(Place::of(stringByAppendingPathComponent(folder_, path)));
+// What lies in an open directory, or at a path.
+Result<std::unique_ptr<Source::File>> openFileAt(int directory, const std::string& name) {
   constexpr int kFile = O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NOCTTY;
   // What was a file when it was listed may be a pipe by now, on which opening would wait.
-  Descriptor descriptor(::open(place.path.c_str(), kFile | O_NONBLOCK));
+  Descriptor descriptor(::openat(directory, name.c_str(), kFile | O_NONBLOCK));
   // Only a regular file says so: a file server has leased it, and gives it back when asked to wait.
-  if (!descriptor && errno == EAGAIN) descriptor = Descriptor(::open(place.path.c_str(), kFile));
+  if (!descriptor && errno == EAGAIN) descriptor = Descriptor(::openat(directory, name.c_str(), kFile));
   if (!descriptor) return fail(posixError(errno, "Failed to open file"));
   const FileStatus status = TRY(FileStatus::ofDescriptor(descriptor.get()));
   if (!status.isRegularFile()) return fail("LocalSourceErrorDomain", -1, "Not a regular file any more");
-  return std::make_unique<LocalFile>(std::move(place), std::move(descriptor));
+  return std::make_unique<LocalFile>(std::move(descriptor), name);
 }
 
-Result<std::string> LocalSource::readLink(const std::string& path) {
-  const Place place = TRY(Place::of(stringByAppendingPathComponent(folder_, path)));
+Result<Source::Link> readLinkAt(int directory, const std::string& name) {
+  const Descriptor link(::openat(directory, name.c_str(), kItem));
   std::string target(PATH_MAX, '\0');
-  const ssize_t length = ::readlink(place.path.c_str(), target.data(), target.size());
+  const ssize_t length = link ? ::readlinkat(link.get(), "", target.data(), target.size()) : -1;
   if (length < 0) return fail(posixError(errno, "Failed to read symbolic link"));
   target.resize(static_cast<size_t>(length));
-  return target;
+  const FileStatus status = TRY(statusOfItem(link.get()));
+  return Source::Link{std::move(target), status, attributesOfItem(link.get(), name)};
 }
 
-Source::Attributes LocalSource::attributes(const std::string& path) {
-  const auto place = Place::of(stringByAppendingPathComponent(folder_, path));
-  if (!place) return {.aclText = fail(place.error()), .xattrs = fail(place.error())};
-  return attributesOfPath(place->path);
+}  // namespace
+
+class LocalSource::LocalDirectory final : public Directory {
+ public:
+  static Result<std::unique_ptr<Directory>> create(LocalSource& source, LocalDirectory* parent, const std::string& name,
+                                                   const Handle& open) {
+    const FileStatus status = TRY(FileStatus::ofDescriptor(open->descriptor.get()));
+    return std::make_unique<LocalDirectory>(source, parent, name, open, status);
+  }
+  LocalDirectory(LocalSource& source, LocalDirectory* parent, const std::string& name, const Handle& open,
+                 const FileStatus& status)
+      : Directory(parent, name), source_(source), open_(open), mount_(open->mount), status_(status) {}
+  ~LocalDirectory() override {
+    if (const Handle open = open_.lock()) open->descriptor.reset();
+  }
+
+  FileStatus status() override {
+    const std::lock_guard lock(mutex_);
+    return status_;
+  }
+  Result<std::vector<std::string>> names() override {
+    const Handle open = TRY(opened());
+    return contentsOfDirectory(fmt::format("/proc/self/fd/{}", open->descriptor.get()));
+  }
+  Attributes attributes() override {
+    const auto open = opened();
+    if (!open) return {.aclText = fail(open.error()), .xattrs = fail(open.error())};
+    return attributesOfItem((*open)->descriptor.get(), name_);
+  }
+
+  Result<FileStatus> statusOf(const std::string& name) override {
+    const Handle open = TRY(opened());
+    return FileStatus::ofItem(open->descriptor.get(), name);
+  }
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override {
+    const Handle open = TRY(openItem(TRY(opened()), name));
+    return create(source_, this, name, open);
+  }
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override {
+    const Handle open = TRY(opened());
+    return openFileAt(open->descriptor.get(), name);
+  }
+  Result<Link> readLink(const std::string& name) override {
+    const Handle open = TRY(opened());
+    return readLinkAt(open->descriptor.get(), name);
+  }
+
+ private:
+  Result<Handle> openItem(const Handle& directory, const std::string& name) {
+    return source_.keepOpen(Descriptor(::openat(directory->descriptor.get(), name.c_str(), kDirectory)),
+                            directory->mount);
+  }
+
+  Result<Handle> opened() {
+    std::vector<LocalDirectory*> closed;
+    Handle open;
+    for (auto* directory = this; directory && !(open = directory->openHandle());
+         directory = static_cast<LocalDirectory*>(directory->parent_))
+      closed.push_back(directory);
+    for (LocalDirectory* directory : std::views::reverse(closed)) open = TRY(directory->openAgain(open));
+    return open;
+  }
+  Handle openHandle() {
+    const std::lock_guard lock(mutex_);
+    Handle open = open_.lock();
+    return open && open->mount == source_.mount_ ? open : nullptr;
+  }
+  Result<Handle> openAgain(const Handle& parent) {
+    Handle open = TRY(parent ? openItem(parent, name_) : source_.openFolder());
+    const FileStatus status = TRY(FileStatus::ofDescriptor(open->descriptor.get()));
+    const std::lock_guard lock(mutex_);
+    // Each mount of a share has another device number.
+    if (status.ino != status_.ino || (status.dev != status_.dev && open->mount == mount_))
+      return fail(posixError(ENOENT, "Another directory has taken the place of " + name_));
+    open_ = open;
+    mount_ = open->mount;
+    status_ = status;
+    return open;
+  }
+
+  LocalSource& source_;
+  std::mutex mutex_;  // guards all below
+  std::weak_ptr<OpenDirectory> open_;
+  uint64_t mount_;  // of the status
+  FileStatus status_;
+};
+
+Result<LocalSource::Handle> LocalSource::openFolder() {
+  const uint64_t mount = mount_;
+  const Place place = TRY(Place::of(folder_));
+  return keepOpen(Descriptor(::open(place.path.c_str(), kDirectory)), mount);
+}
+
+Result<LocalSource::Handle> LocalSource::keepOpen(Descriptor descriptor, uint64_t mount) {
+  if (!descriptor) return fail(posixError(errno, "Failed to open directory"));
+  auto open = std::make_shared<OpenDirectory>(std::move(descriptor), mount);
+  Handle oldest = open;  // to be closed without the lock
+  const std::lock_guard lock(mutex_);
+  if (mount == mount_) open_[next_++ % open_.size()].swap(oldest);
+  return open;
+}
+
+void LocalSource::closeDirectories() {
+  const std::lock_guard lock(mutex_);
+  ++mount_;
+  open_ = {};
+}
+
+Result<FileStatus> LocalSource::statusOf(const std::string&) {
+  const Place place = TRY(Place::of(folder_));
+  return FileStatus::ofPath(place.path);
+}
+
+Result<std::unique_ptr<Source::Directory>> LocalSource::openDirectory(const std::string& name) {
+  const Handle open = TRY(openFolder());
+  return LocalDirectory::create(*this, nullptr, name, open);
+}
+
+Result<std::unique_ptr<Source::File>> LocalSource::openFile(const std::string&) {
+  const Place place = TRY(Place::of(folder_));
+  return openFileAt(AT_FDCWD, place.path);
+}
+
+Result<Source::Link> LocalSource::readLink(const std::string&) {
+  const Place place = TRY(Place::of(folder_));
+  return readLinkAt(AT_FDCWD, place.path);
 }
 
 }  // namespace kiv

@@ -1,22 +1,49 @@
 #pragma once
 
+#include <array>
+#include <atomic>
+#include <mutex>
+
+#include "core/io/Descriptor.h"
 #include "kivagent/source/Source.h"
 
 namespace kiv {
 
-// A folder of this computer, read live. Paths may be longer than the system takes at once.
+// A folder of this computer, read live. Its path may be longer than the system takes at once.
+//
+// Descriptors are few, and a directory may be in use for as long as it takes to read all that lies below it. So only
+// the last ones stay open, and another is opened again when it is needed, from the nearest one above it that is open.
+// Files need their source no more once they are open.
 class LocalSource final : public Source {
  public:
   explicit LocalSource(std::string folder) : folder_(std::move(folder)) {}
 
-  Result<FileStatus> status(const std::string& path) override;
-  Result<std::unique_ptr<Directory>> openDirectory(const std::string& path) override;
-  Result<std::unique_ptr<File>> openFile(const std::string& path) override;
-  Result<std::string> readLink(const std::string& path) override;
-  Attributes attributes(const std::string& path) override;
+  Result<FileStatus> statusOf(const std::string& name) override;
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override;
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override;
+  Result<Link> readLink(const std::string& name) override;
+
+  // To be called when the file system has been mounted anew: from now on, all directories are those of the new mount.
+  void closeDirectories();
 
  private:
+  class LocalDirectory;
+  struct OpenDirectory {
+    Descriptor descriptor;
+    uint64_t mount;
+  };
+
+  using Handle = std::shared_ptr<OpenDirectory>;
+
+  Result<Handle> openFolder();
+  Result<Handle> keepOpen(Descriptor descriptor, uint64_t mount);  // fails with errno when there is none
+
   const std::string folder_;
+  std::atomic<uint64_t> mount_ = 0;  // counts them
+
+  std::mutex mutex_;  // guards the two below
+  std::array<Handle, 256> open_;
+  size_t next_ = 0;  // the oldest of them
 };
 
 }  // namespace kiv

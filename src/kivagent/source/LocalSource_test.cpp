@@ -24,6 +24,8 @@ class LocalSourceTest : public testing::Test {
     fs::remove_all(directory_, none);
   }
   const std::string directory_ = createUniqueTempDirectory(testing::TempDir() + "/source-XXXXXX").value();
+  std::unique_ptr<Source::Directory> open() { return source_.openDirectory("/").value(); }
+
   LocalSource source_{directory_};
 };
 
@@ -37,13 +39,11 @@ TEST_F(LocalSourceTest, TakesNoRightsFromVolumesThatGiveNone) {
     ASSERT_EQ(::chmod(path.c_str(), 06755), 0);
     ASSERT_EQ(::setxattr(path.c_str(), "security.capability", capabilities, sizeof capabilities, 0), 0);
     {
-      const auto file = source_.openFile("/program").value();
-      const uint32_t mode = S_IFREG | (flags ? 0755 : 06755);
-      EXPECT_EQ(file->status()->mode, mode);
-      EXPECT_EQ(source_.status("/program")->mode, mode);
-      for (const auto& attributes : {file->attributes(), source_.attributes("/program")})
-        EXPECT_EQ(attributes.xattrs->count(), flags ? 0 : 1);
-      EXPECT_EQ(source_.status("/")->mode, S_IFDIR | 02755u) << "only tells whose group new files get";
+      const auto directory = open();
+      const auto file = directory->openFile("program").value();
+      EXPECT_EQ(file->status()->mode, S_IFREG | (flags ? 0755u : 06755u));
+      EXPECT_EQ(file->attributes().xattrs->count(), flags ? 0 : 1);
+      EXPECT_EQ(directory->status().mode, S_IFDIR | 02755u) << "only tells whose group new files get";
     }
     ASSERT_EQ(::umount(directory_.c_str()), 0);
   }
@@ -63,30 +63,74 @@ TEST_F(LocalSourceTest, ReadsWhereNoPathLeads) {
   ASSERT_EQ(::symlinkat("target", directory.get(), "link"), 0);
   const bool hasAttributes = ::fsetxattr(file.get(), "user.test", "value", 5, 0) == 0;
 
-  const auto opened = source_.openDirectory(path).value();
+  LocalSource deep(directory_ + path);
+  const auto opened = deep.openDirectory("/").value();
   EXPECT_THAT(opened->names().value(), testing::UnorderedElementsAre("file", "link"));
   EXPECT_TRUE(opened->statusOf("link")->isSymbolicLink());
-  EXPECT_EQ(textOf(source_.openFile(path + "/file").value()->slurp().value()), "deep");
-  EXPECT_EQ(source_.readLink(path + "/link").value(), "target");
-  EXPECT_EQ(source_.attributes(path + "/file").xattrs->count(), hasAttributes);
-  EXPECT_EQ(source_.openFile(path + "/file").value()->attributes().xattrs->count(), hasAttributes);
-  EXPECT_TRUE(source_.status(path + "/missing").error().isNotFound());
+  EXPECT_EQ(textOf(opened->openFile("file").value()->slurp().value()), "deep");
+  EXPECT_EQ(opened->openFile("file").value()->attributes().xattrs->count(), hasAttributes);
+  EXPECT_EQ(opened->readLink("link")->target, "target");
+  EXPECT_TRUE(opened->statusOf("missing").error().isNotFound());
 }
 
 TEST_F(LocalSourceTest, OpensOnlyFilesAndNeverWaits) {
   ASSERT_EQ(::mkfifo((directory_ + "/pipe").c_str(), 0600), 0);
   std::ofstream(directory_ + "/file") << "x";
   fs::create_symlink("file", directory_ + "/link");
-  EXPECT_FALSE(source_.openFile("/pipe"));
-  EXPECT_FALSE(source_.openFile("/link"));
-  EXPECT_FALSE(source_.openDirectory("/link"));
-  EXPECT_TRUE(source_.openFile("/file"));
+  const auto directory = open();
+  EXPECT_FALSE(directory->openFile("pipe"));
+  EXPECT_FALSE(directory->openFile("link"));
+  EXPECT_FALSE(directory->openDirectory("link"));
+  EXPECT_TRUE(directory->openFile("file"));
+}
+
+TEST_F(LocalSourceTest, StaysWithWhatItHasOpened) {
+  for (const std::string name : {"mine", "others"}) {
+    const std::string path = directory_ + "/" + name;
+    fs::create_directory(path);
+    std::ofstream(path + "/file") << name;
+    if (::setxattr((path + "/file").c_str(), ("user." + name).c_str(), "", 0, 0) != 0) GTEST_SKIP() << "no attributes";
+  }
+  const auto folder = open();
+  const auto mine = folder->openDirectory("mine").value();
+  const auto file = mine->openFile("file").value();
+  fs::rename(directory_ + "/mine", directory_ + "/moved");
+  fs::create_directory_symlink("others", directory_ + "/mine");
+  EXPECT_EQ(file->attributes().xattrs->names(), std::vector<std::string>{"user.mine"});
+  EXPECT_EQ(textOf(mine->openFile("file").value()->slurp().value()), "mine");
+  EXPECT_FALSE(folder->openDirectory("mine"));
+}
+
+TEST_F(LocalSourceTest, OpensAgainOnlyWhatItKnows) {
+  constexpr size_t kLevels = 1'000;  // more than stay open
+  Descriptor last(::open(directory_.c_str(), O_RDONLY | O_DIRECTORY));
+  std::vector<std::unique_ptr<Source::Directory>> way;
+  way.push_back(open());
+  for (size_t i = 0; i < kLevels; ++i) {
+    ASSERT_EQ(::mkdirat(last.get(), "d", 0700), 0);
+    last = Descriptor(::openat(last.get(), "d", O_RDONLY | O_DIRECTORY));
+    way.push_back(way.back()->openDirectory("d").value());
+  }
+  EXPECT_LT(std::ranges::distance(fs::directory_iterator("/proc/self/fd")), 500);
+  for (const size_t level : {0, 500, 100, 999}) EXPECT_TRUE(way[level]->statusOf("d")) << level;
+
+  // Each mount of a share is another one.
+  source_.closeDirectories();
+  EXPECT_TRUE(way[500]->statusOf("d"));
+
+  source_.closeDirectories();
+  fs::rename(directory_ + "/d", directory_ + "/moved");
+  fs::create_directory(directory_ + "/d");
+  EXPECT_TRUE(way[1]->statusOf("d").error().isNotFound());
+  fs::remove(directory_ + "/d");
+  fs::rename(directory_ + "/moved", directory_ + "/d");
+  EXPECT_TRUE(way[kLevels - 1]->statusOf("d"));
 }
 
 TEST_F(LocalSourceTest, FindsHoles) {
   std::ofstream(directory_ + "/sparse") << "begin";
   fs::resize_file(directory_ + "/sparse", 2'000'000);
-  const auto file = source_.openFile("/sparse").value();
+  const auto file = open()->openFile("sparse").value();
   const auto holes = file->holes();
   ASSERT_EQ(holes.size(), 1u);
   EXPECT_EQ(holes[0].offset + holes[0].length, 2'000'000u);

@@ -7,36 +7,18 @@ namespace kiv {
 namespace {
 
 // The user may also have answered in the helper's place.
-Result<FileStatus> statusOf(KivReaderExecutor& executor, const std::string& path) {
+Result<FileStatus> statusOfPath(KivReaderExecutor& executor, const std::string& path) {
   FileStatus status = TRY(executor.lstat(path));
   if (!status.isDirectory()) status.mode &= ~Source::kModeForRights;
   return status;
 }
 
-Source::Attributes attributesOf(KivReaderExecutor& executor, const std::string& path) {
+Source::Attributes attributesOfPath(KivReaderExecutor& executor, const std::string& path) {
   Source::Attributes attributes{.aclText = executor.aclTextForPath(path), .xattrs = executor.xattrSetForPath(path)};
   auto& xattrs = attributes.xattrs;
   if (xattrs) xattrs = (*std::move(xattrs)).without(Source::kAttributeForRights);
   return attributes;
 }
-
-class ReaderDirectory final : public Source::Directory {
- public:
-  ReaderDirectory(KivReaderExecutor& executor, std::string path, const FileStatus& status)
-      : executor_(executor), path_(std::move(path)), status_(status) {}
-
-  const FileStatus& status() const override { return status_; }
-  Result<std::vector<std::string>> names() override { return executor_.contentsOfDirectoryAtPath(path_); }
-  Result<FileStatus> statusOf(const std::string& name) override {
-    return kiv::statusOf(executor_, slashed(path_) + name);
-  }
-  Source::Attributes attributes() override { return attributesOf(executor_, path_); }
-
- private:
-  KivReaderExecutor& executor_;
-  const std::string path_;
-  const FileStatus status_;
-};
 
 class KivReaderInputStream final : public Source::File {
  public:
@@ -55,17 +37,17 @@ class KivReaderInputStream final : public Source::File {
   // Only paths have one. If another file has taken this one's place, the older status makes sure that the next run sees
   // a difference.
   Result<FileStatus> status() override {
-    const auto now = statusOf(executor_, path_);
+    const auto now = statusOfPath(executor_, path_);
     if (now && now->ino == status_.ino) status_ = *now;
     return status_;
   }
   std::vector<Hole> holes() override {
     auto holes = executor_.holeMapForPath(path_);
-    const auto now = statusOf(executor_, path_);
+    const auto now = statusOfPath(executor_, path_);
     const bool isSame = now && now->ino == status_.ino && now->changeTime == status_.changeTime;
     return holes && isSame ? *std::move(holes) : std::vector<Hole>();
   }
-  Source::Attributes attributes() override { return attributesOf(executor_, path_); }
+  Source::Attributes attributes() override { return attributesOfPath(executor_, path_); }
 
  private:
   KivReaderExecutor& executor_;
@@ -74,33 +56,63 @@ class KivReaderInputStream final : public Source::File {
   FileStatus status_;
 };
 
+Result<std::unique_ptr<Source::File>> openFileAt(KivReaderExecutor& executor, const std::string& path) {
+  const FileStatus status = TRY(statusOfPath(executor, path));
+  const auto file = TRY(executor.openPath(path));
+  return std::make_unique<KivReaderInputStream>(executor, path, file, status);
+}
+
+Result<Source::Link> readLinkAt(KivReaderExecutor& executor, const std::string& path) {
+  const FileStatus status = TRY(statusOfPath(executor, path));
+  std::string target = TRY(executor.readlinkAtPath(path));
+  return Source::Link{std::move(target), status, attributesOfPath(executor, path)};
+}
+
 }  // namespace
 
-std::string ReaderSource::at(const std::string& path) const {
-  return stringByAppendingPathComponent(folder_, path);
+// The helper knows paths only.
+class ReaderSource::ReaderDirectory final : public Directory {
+ public:
+  ReaderDirectory(ReaderSource& source, ReaderDirectory* parent, const std::string& name, const FileStatus& status)
+      : Directory(parent, name), source_(source), executor_(*source.executor_), status_(status) {}
+
+  FileStatus status() override { return status_; }
+  Result<std::vector<std::string>> names() override { return executor_.contentsOfDirectoryAtPath(at(path())); }
+  Attributes attributes() override { return attributesOfPath(executor_, at(path())); }
+
+  Result<FileStatus> statusOf(const std::string& name) override { return statusOfPath(executor_, at(pathOf(name))); }
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override {
+    const FileStatus status = TRY(statusOf(name));
+    return std::make_unique<ReaderDirectory>(source_, this, name, status);
+  }
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override {
+    return openFileAt(executor_, at(pathOf(name)));
+  }
+  Result<Link> readLink(const std::string& name) override { return readLinkAt(executor_, at(pathOf(name))); }
+
+ private:
+  std::string at(const std::string& path) const { return stringByAppendingPathComponent(source_.folder_, path); }
+
+  ReaderSource& source_;
+  KivReaderExecutor& executor_;
+  const FileStatus status_;
+};
+
+Result<FileStatus> ReaderSource::statusOf(const std::string&) {
+  return statusOfPath(*executor_, folder_);
 }
 
-Result<FileStatus> ReaderSource::status(const std::string& path) {
-  return statusOf(*executor_, at(path));
+Result<std::unique_ptr<Source::Directory>> ReaderSource::openDirectory(const std::string& name) {
+  const FileStatus status = TRY(statusOf(name));
+  return std::make_unique<ReaderDirectory>(*this, nullptr, name, status);
 }
 
-Result<std::unique_ptr<Source::Directory>> ReaderSource::openDirectory(const std::string& path) {
-  const FileStatus status = TRY(statusOf(*executor_, at(path)));
-  return std::make_unique<ReaderDirectory>(*executor_, at(path), status);
+Result<std::unique_ptr<Source::File>> ReaderSource::openFile(const std::string&) {
+  return openFileAt(*executor_, folder_);
 }
 
-Result<std::unique_ptr<Source::File>> ReaderSource::openFile(const std::string& path) {
-  const FileStatus status = TRY(statusOf(*executor_, at(path)));
-  const auto file = TRY(executor_->openPath(at(path)));
-  return std::make_unique<KivReaderInputStream>(*executor_, at(path), file, status);
-}
-
-Result<std::string> ReaderSource::readLink(const std::string& path) {
-  return executor_->readlinkAtPath(at(path));
-}
-
-Source::Attributes ReaderSource::attributes(const std::string& path) {
-  return attributesOf(*executor_, at(path));
+Result<Source::Link> ReaderSource::readLink(const std::string&) {
+  return readLinkAt(*executor_, folder_);
 }
 
 }  // namespace kiv

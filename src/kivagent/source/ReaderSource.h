@@ -11,14 +11,13 @@ class ReaderSource final : public Source {
   ReaderSource(std::string folder, std::unique_ptr<KivReaderExecutor> executor)
       : folder_(std::move(folder)), executor_(std::move(executor)) {}
 
-  Result<FileStatus> status(const std::string& path) override;
-  Result<std::unique_ptr<Directory>> openDirectory(const std::string& path) override;
-  Result<std::unique_ptr<File>> openFile(const std::string& path) override;
-  Result<std::string> readLink(const std::string& path) override;
-  Attributes attributes(const std::string& path) override;
+  Result<FileStatus> statusOf(const std::string& name) override;
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override;
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override;
+  Result<Link> readLink(const std::string& name) override;
 
  private:
-  std::string at(const std::string& path) const;
+  class ReaderDirectory;
 
   const std::string folder_;
   const std::unique_ptr<KivReaderExecutor> executor_;

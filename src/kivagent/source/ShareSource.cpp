@@ -5,48 +5,31 @@
 namespace kiv {
 
 ShareSource::ShareSource(std::shared_ptr<UNCVolume> volume, const std::string& folder)
-    : volume_(std::move(volume)), mounted_(stringByAppendingPathComponent(volume_->mountPoint(), folder)) {}
+    : volume_(std::move(volume)),
+      mounted_(stringByAppendingPathComponent(volume_->mountPoint(), folder)),
+      mountGeneration_(volume_->mountGeneration()) {}
 
 template <class Step>
-std::invoke_result_t<Step&> ShareSource::perform(const std::string& path, Step step) {
-  return volume_->perform([&]() -> std::invoke_result_t<Step&> {
-    auto result = step();
-    // Without its share, the mount point is an empty directory: all files would count as deleted.
-    if (result && path == "/") TRY(volume_->checkMounted());
-    return result;
+std::invoke_result_t<Step&> ShareSource::perform(Step step) {
+  return volume_->perform([&] {
+    {
+      const std::lock_guard lock(mutex_);
+      const uint64_t generation = volume_->mountGeneration();
+      if (std::exchange(mountGeneration_, generation) != generation) mounted_.closeDirectories();
+    }
+    return step();
   });
 }
 
-class ShareSource::ShareDirectory final : public Directory {
- public:
-  ShareDirectory(ShareSource& source, std::string path, uint64_t mountGeneration, std::unique_ptr<Directory> directory)
-      : source_(source), path_(std::move(path)), mountGeneration_(mountGeneration), directory_(std::move(directory)) {}
-
-  const FileStatus& status() const override { return directory_->status(); }
-  Result<std::vector<std::string>> names() override {
-    return perform([&] { return directory_->names(); });
-  }
-  Result<FileStatus> statusOf(const std::string& name) override {
-    return perform([&] { return directory_->statusOf(name); });
-  }
-  Attributes attributes() override { return directory_->attributes(); }
-
- private:
-  template <class Step>
-  std::invoke_result_t<Step&> perform(Step step) {
-    return source_.volume_->perform([&]() -> std::invoke_result_t<Step&> {
-      const uint64_t generation = source_.volume_->mountGeneration();
-      if (generation != mountGeneration_) directory_ = TRY(source_.mounted_.openDirectory(path_));
-      mountGeneration_ = generation;
-      return step();
-    });
-  }
-
-  ShareSource& source_;
-  const std::string path_;
-  uint64_t mountGeneration_;  // of the directory
-  std::unique_ptr<Directory> directory_;
-};
+template <class Step>
+std::invoke_result_t<Step&> ShareSource::performOnFolder(Step step) {
+  return perform([&]() -> std::invoke_result_t<Step&> {
+    auto result = step();
+    // Without its share, the mount point is an empty directory: all files would count as deleted.
+    if (result) TRY(volume_->checkMounted());
+    return result;
+  });
+}
 
 class ShareSource::ShareFile final : public File {
  public:
@@ -80,38 +63,54 @@ class ShareSource::ShareFile final : public File {
   const std::unique_ptr<File> file_;
 };
 
-Result<FileStatus> ShareSource::status(const std::string& path) {
-  return perform(path, [&] { return mounted_.status(path); });
+class ShareSource::ShareDirectory final : public Directory {
+ public:
+  ShareDirectory(ShareSource& source, ShareDirectory* parent, const std::string& name,
+                 std::unique_ptr<Directory> directory)
+      : Directory(parent, name), source_(source), directory_(std::move(directory)) {}
+
+  FileStatus status() override { return directory_->status(); }
+  Result<std::vector<std::string>> names() override {
+    return source_.perform([&] { return directory_->names(); });
+  }
+  Attributes attributes() override { return directory_->attributes(); }
+
+  Result<FileStatus> statusOf(const std::string& name) override {
+    return source_.perform([&] { return directory_->statusOf(name); });
+  }
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override {
+    auto directory = TRY(source_.perform([&] { return directory_->openDirectory(name); }));
+    return std::make_unique<ShareDirectory>(source_, this, name, std::move(directory));
+  }
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override {
+    auto file = TRY(source_.perform([&] { return directory_->openFile(name); }));
+    return std::make_unique<ShareFile>(source_, std::move(file));
+  }
+  Result<Link> readLink(const std::string& name) override {
+    return source_.perform([&] { return directory_->readLink(name); });
+  }
+
+ private:
+  ShareSource& source_;
+  const std::unique_ptr<Directory> directory_;
+};
+
+Result<FileStatus> ShareSource::statusOf(const std::string& name) {
+  return performOnFolder([&] { return mounted_.statusOf(name); });
 }
 
-Result<std::unique_ptr<Source::Directory>> ShareSource::openDirectory(const std::string& path) {
-  return perform(path, [&]() -> Result<std::unique_ptr<Directory>> {
-    const uint64_t generation = volume_->mountGeneration();
-    auto directory = TRY(mounted_.openDirectory(path));
-    return std::make_unique<ShareDirectory>(*this, path, generation, std::move(directory));
-  });
+Result<std::unique_ptr<Source::Directory>> ShareSource::openDirectory(const std::string& name) {
+  auto directory = TRY(performOnFolder([&] { return mounted_.openDirectory(name); }));
+  return std::make_unique<ShareDirectory>(*this, nullptr, name, std::move(directory));
 }
 
-Result<std::unique_ptr<Source::File>> ShareSource::openFile(const std::string& path) {
-  return perform(path, [&]() -> Result<std::unique_ptr<File>> {
-    auto file = TRY(mounted_.openFile(path));
-    return std::make_unique<ShareFile>(*this, std::move(file));
-  });
+Result<std::unique_ptr<Source::File>> ShareSource::openFile(const std::string& name) {
+  auto file = TRY(performOnFolder([&] { return mounted_.openFile(name); }));
+  return std::make_unique<ShareFile>(*this, std::move(file));
 }
 
-Result<std::string> ShareSource::readLink(const std::string& path) {
-  return perform(path, [&] { return mounted_.readLink(path); });
-}
-
-Source::Attributes ShareSource::attributes(const std::string& path) {
-  Attributes attributes;
-  // When the connection is lost, both fail, so it is enough to look at one of them.
-  auto aclText = perform(path, [&] {
-    attributes = mounted_.attributes(path);
-    return attributes.aclText;
-  });
-  attributes.aclText = std::move(aclText);
-  return attributes;
+Result<Source::Link> ShareSource::readLink(const std::string& name) {
+  return performOnFolder([&] { return mounted_.readLink(name); });
 }
 
 }  // namespace kiv

@@ -14,21 +14,25 @@ class ShareSource final : public Source {
   // The folder's path begins at the share's root.
   ShareSource(std::shared_ptr<UNCVolume> volume, const std::string& folder);
 
-  Result<FileStatus> status(const std::string& path) override;
-  Result<std::unique_ptr<Directory>> openDirectory(const std::string& path) override;
-  Result<std::unique_ptr<File>> openFile(const std::string& path) override;
-  Result<std::string> readLink(const std::string& path) override;
-  Attributes attributes(const std::string& path) override;
+  Result<FileStatus> statusOf(const std::string& name) override;
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override;
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override;
+  Result<Link> readLink(const std::string& name) override;
 
  private:
   class ShareDirectory;
   class ShareFile;
 
   template <class Step>
-  std::invoke_result_t<Step&> perform(const std::string& path, Step step);
+  std::invoke_result_t<Step&> perform(Step step);
+  template <class Step>
+  std::invoke_result_t<Step&> performOnFolder(Step step);
 
   const std::shared_ptr<UNCVolume> volume_;
   LocalSource mounted_;
+
+  std::mutex mutex_;          // guards the number
+  uint64_t mountGeneration_;  // of the directories that are open
 };
 
 }  // namespace kiv

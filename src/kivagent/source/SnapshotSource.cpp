@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <ranges>
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
@@ -15,35 +16,6 @@ namespace {
 constexpr uint64_t kSubvolume = 256, kEmptySubvolume = 2;  // inode numbers of btrfs
 
 }  // namespace
-
-class SnapshotSource::FrozenDirectory final : public Directory {
- public:
-  FrozenDirectory(SnapshotSource& source, std::string path, std::unique_ptr<Directory> directory)
-      : source_(source),
-        path_(std::move(path)),
-        directory_(std::move(directory)),
-        status_(source.asLive(directory_->status())),
-        holdsMountPoints_(std::ranges::any_of(source.slashedMountPoints_,
-                                              [&](const auto& place) { return place.starts_with(slashed(path_)); })) {}
-
-  const FileStatus& status() const override { return status_; }
-  Result<std::vector<std::string>> names() override { return directory_->names(); }
-  Result<FileStatus> statusOf(const std::string& name) override {
-    if (!holdsMountPoints_) {
-      const FileStatus status = TRY(directory_->statusOf(name));
-      if (status.ino != kEmptySubvolume) return source_.asLive(status);
-    }
-    return source_.status(slashed(path_) + name);
-  }
-  Attributes attributes() override { return directory_->attributes(); }
-
- private:
-  SnapshotSource& source_;
-  const std::string path_;
-  const std::unique_ptr<Directory> directory_;
-  const FileStatus status_;
-  const bool holdsMountPoints_;
-};
 
 class SnapshotSource::FrozenFile final : public File {
  public:
@@ -61,6 +33,73 @@ class SnapshotSource::FrozenFile final : public File {
  private:
   const SnapshotSource& source_;
   const std::unique_ptr<File> file_;
+};
+
+class SnapshotSource::FrozenDirectory final : public Directory {
+ public:
+  FrozenDirectory(SnapshotSource& source, FrozenDirectory* parent, const std::string& name,
+                  std::unique_ptr<Directory> directory)
+      : Directory(parent, name), source_(source), directory_(std::move(directory)) {
+    if (!parent) mountPoints_ = source.mountPoints_;
+    const std::string place = "/" + name;
+    for (const std::string& other : parent ? parent->mountPoints_ : MountPoints())
+      if (other.starts_with(slashed(place))) mountPoints_.push_back(other.substr(place.size()));
+  }
+
+  FileStatus status() override { return source_.asLive(directory_->status()); }
+  Result<std::vector<std::string>> names() override { return directory_->names(); }
+  Attributes attributes() override { return directory_->attributes(); }
+
+  Result<FileStatus> statusOf(const std::string& name) override {
+    if (!isMountPoint(name)) {
+      const FileStatus status = TRY(directory_->statusOf(name));
+      if (status.ino != kEmptySubvolume) return source_.asLive(status);
+    }
+    return TRY(live())->statusOf(name);
+  }
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override {
+    if (!isMountPoint(name)) {
+      auto directory = TRY(directory_->openDirectory(name));
+      if (directory->status().ino != kEmptySubvolume)
+        return std::make_unique<FrozenDirectory>(source_, this, name, std::move(directory));
+    }
+    return TRY(live())->openDirectory(name);
+  }
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override {
+    if (isMountPoint(name)) return TRY(live())->openFile(name);
+    auto file = TRY(directory_->openFile(name));
+    return std::make_unique<FrozenFile>(source_, std::move(file));
+  }
+  Result<Link> readLink(const std::string& name) override {
+    Link link = TRY(directory_->readLink(name));
+    link.status = source_.asLive(link.status);
+    return link;
+  }
+
+ private:
+  bool isMountPoint(const std::string& name) const {
+    return !mountPoints_.empty() && std::ranges::count(mountPoints_, "/" + name + "/");
+  }
+
+  // The same directory as it is now.
+  Result<Directory*> live() {
+    const std::lock_guard lock(source_.mutex_);
+    std::vector<FrozenDirectory*> closed;
+    for (auto* directory = this; directory && !directory->live_;
+         directory = static_cast<FrozenDirectory*>(directory->parent_))
+      closed.push_back(directory);
+    for (FrozenDirectory* directory : std::views::reverse(closed)) {
+      const auto* parent = static_cast<FrozenDirectory*>(directory->parent_);
+      Source& above = parent ? static_cast<Source&>(*parent->live_) : source_.live_;
+      directory->live_ = TRY(above.openDirectory(directory->name_));
+    }
+    return live_.get();
+  }
+
+  SnapshotSource& source_;
+  const std::unique_ptr<Directory> directory_;
+  MountPoints mountPoints_;
+  std::unique_ptr<Directory> live_;  // where it was needed
 };
 
 std::unique_ptr<Source> SnapshotSource::open(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot) {
@@ -81,7 +120,7 @@ std::unique_ptr<Source> SnapshotSource::open(const std::string& folder, std::sha
   const std::string start = slashed(path);
   for (const MountedFileSystem& other : *mounted)
     if (other.mountPoint != path && other.mountPoint.starts_with(start))
-      source->slashedMountPoints_.push_back(slashed(other.mountPoint.substr(start.size() - 1)));
+      source->mountPoints_.push_back(slashed(other.mountPoint.substr(start.size() - 1)));
   return source;
 }
 
@@ -93,15 +132,6 @@ SnapshotSource::SnapshotSource(const std::string& folder, std::shared_ptr<const 
       frozen_(stringByAppendingPathComponent(
           snapshot_->path(), slashed(folder).substr(slashed(snapshot_->underlyingVolumeMountPoint()).size()))) {}
 
-std::optional<FileStatus> SnapshotSource::frozenStatus(const std::string& path) {
-  const std::string inside = slashed(path);
-  if (std::ranges::any_of(slashedMountPoints_, [&](const auto& place) { return inside.starts_with(place); }))
-    return std::nullopt;
-  const auto status = frozen_.status(path);
-  if (!status || status->ino == kEmptySubvolume) return std::nullopt;
-  return asLive(*status);
-}
-
 // The numbers of a snapshot are others each time, and would make everything look changed.
 FileStatus SnapshotSource::asLive(FileStatus status) const {
   status.dev = volume_.dev;
@@ -111,29 +141,34 @@ FileStatus SnapshotSource::asLive(FileStatus status) const {
   return status;
 }
 
-Result<FileStatus> SnapshotSource::status(const std::string& path) {
-  if (const auto status = frozenStatus(path)) return *status;
-  return live_.status(path);
+bool SnapshotSource::isFrozen() {
+  const auto status = frozen_.statusOf("/");
+  return status && status->ino != kEmptySubvolume;
 }
 
-Result<std::unique_ptr<Source::Directory>> SnapshotSource::openDirectory(const std::string& path) {
-  if (!frozenStatus(path)) return live_.openDirectory(path);
-  auto directory = TRY(frozen_.openDirectory(path));
-  return std::make_unique<FrozenDirectory>(*this, path, std::move(directory));
+Result<FileStatus> SnapshotSource::statusOf(const std::string& name) {
+  if (!isFrozen()) return live_.statusOf(name);
+  const FileStatus status = TRY(frozen_.statusOf(name));
+  return asLive(status);
 }
 
-Result<std::unique_ptr<Source::File>> SnapshotSource::openFile(const std::string& path) {
-  if (!frozenStatus(path)) return live_.openFile(path);
-  auto file = TRY(frozen_.openFile(path));
+Result<std::unique_ptr<Source::Directory>> SnapshotSource::openDirectory(const std::string& name) {
+  if (!isFrozen()) return live_.openDirectory(name);
+  auto directory = TRY(frozen_.openDirectory(name));
+  return std::make_unique<FrozenDirectory>(*this, nullptr, name, std::move(directory));
+}
+
+Result<std::unique_ptr<Source::File>> SnapshotSource::openFile(const std::string& name) {
+  if (!isFrozen()) return live_.openFile(name);
+  auto file = TRY(frozen_.openFile(name));
   return std::make_unique<FrozenFile>(*this, std::move(file));
 }
 
-Result<std::string> SnapshotSource::readLink(const std::string& path) {
-  return frozenStatus(path) ? frozen_.readLink(path) : live_.readLink(path);
-}
-
-Source::Attributes SnapshotSource::attributes(const std::string& path) {
-  return frozenStatus(path) ? frozen_.attributes(path) : live_.attributes(path);
+Result<Source::Link> SnapshotSource::readLink(const std::string& name) {
+  if (!isFrozen()) return live_.readLink(name);
+  Link link = TRY(frozen_.readLink(name));
+  link.status = asLive(link.status);
+  return link;
 }
 
 }  // namespace kiv

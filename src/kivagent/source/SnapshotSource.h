@@ -14,24 +14,25 @@ class SnapshotSource final : public Source {
   // A live source when the folder is not in the snapshot itself, as behind a link to another volume.
   static std::unique_ptr<Source> open(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot);
 
-  Result<FileStatus> status(const std::string& path) override;
-  Result<std::unique_ptr<Directory>> openDirectory(const std::string& path) override;
-  Result<std::unique_ptr<File>> openFile(const std::string& path) override;
-  Result<std::string> readLink(const std::string& path) override;
-  Attributes attributes(const std::string& path) override;
+  Result<FileStatus> statusOf(const std::string& name) override;
+  Result<std::unique_ptr<Directory>> openDirectory(const std::string& name) override;
+  Result<std::unique_ptr<File>> openFile(const std::string& name) override;
+  Result<Link> readLink(const std::string& name) override;
 
  private:
   class FrozenDirectory;
   class FrozenFile;
+  using MountPoints = std::vector<std::string>;  // slashed, below a directory
 
   SnapshotSource(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot, const FileStatus& volume);
-  std::optional<FileStatus> frozenStatus(const std::string& path);  // nothing for what is read live
+  bool isFrozen();  // the folder itself, which may be newer than the snapshot
   FileStatus asLive(FileStatus status) const;
 
   const std::shared_ptr<const APFSSnapshot> snapshot_;
   const FileStatus volume_;
   LocalSource live_, frozen_;
-  std::vector<std::string> slashedMountPoints_;  // of other volumes, in the folder
+  MountPoints mountPoints_;  // of other volumes, in the folder
+  std::mutex mutex_;         // guards what FrozenDirectory opened of the live folder
 };
 
 }  // namespace kiv
