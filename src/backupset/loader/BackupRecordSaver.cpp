@@ -1,7 +1,5 @@
 #include "backupset/loader/BackupRecordSaver.h"
 
-#include <fmt/format.h>
-
 #include "backupset/loader/BackupSetDBLoader.h"
 
 namespace kiv {
