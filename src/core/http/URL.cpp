@@ -9,7 +9,7 @@
 namespace kiv {
 namespace {
 
-struct CurlDeleter {
+struct URLDeleter {
   void operator()(CURLU* url) const { curl_url_cleanup(url); }
   void operator()(char* text) const { curl_free(text); }
 };
@@ -19,7 +19,7 @@ struct CurlDeleter {
 std::string percentDecoded(std::string_view text) {
   const std::string whole(text);
   int length = 0;
-  const std::unique_ptr<char, CurlDeleter> decoded(curl_easy_unescape(nullptr, whole.c_str(), 0, &length));
+  const std::unique_ptr<char, URLDeleter> decoded(curl_easy_unescape(nullptr, whole.c_str(), 0, &length));
   return {decoded.get(), static_cast<size_t>(length)};
 }
 
@@ -29,14 +29,14 @@ URL::URL(std::string_view text) {
   // Curl finds a host behind three slashes, too, except for files.
   const bool hasHost = colon != text.npos && !text.substr(colon).starts_with(":///");
   if (!hasHost && colon != text.npos) whole.replace(0, colon, "file");
-  const std::unique_ptr<CURLU, CurlDeleter> url(curl_url());
+  const std::unique_ptr<CURLU, URLDeleter> url(curl_url());
   constexpr unsigned kAsItStands = CURLU_NON_SUPPORT_SCHEME | CURLU_PATH_AS_IS | CURLU_ALLOW_SPACE;
   if (curl_url_set(url.get(), CURLUPART_URL, whole.c_str(), kAsItStands) != CURLUE_OK) return;
 
   const auto part = [&](CURLUPart name, unsigned flags = 0) -> std::optional<std::string> {
     char* found = nullptr;
     if (curl_url_get(url.get(), name, &found, flags) != CURLUE_OK) return std::nullopt;
-    return std::unique_ptr<char, CurlDeleter>(found).get();
+    return std::unique_ptr<char, URLDeleter>(found).get();
   };
   scheme = text.substr(0, colon);
   user = part(CURLUPART_USER, CURLU_URLDECODE);
