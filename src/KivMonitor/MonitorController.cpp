@@ -143,7 +143,7 @@ void MonitorController::agentSocketDidConnect() {
 
 void MonitorController::agentSocketConnectDidFail(const Error& error) {
   ++connectFailureCount_;
-  if (error.isErrorWithDomain(AgentSocket::errorDomain, -12))
+  if (error.isErrorWithDomain(AgentSocket::errorDomain, code::kRefused))
     keyWasRefused();
   else
     showNothingBut("Kiv's agent is not running");
@@ -466,7 +466,7 @@ void MonitorController::setAppPassword(const std::string& password, Done done) {
       api.setTimeout(kRequestTimeout);
       const auto login = api.execute({Route::login});
       if (login) return {};
-      const bool isWrong = login.error().isErrorWithDomain(APICall::errorDomain, -46);
+      const bool isWrong = login.error().isErrorWithDomain(APICall::errorDomain, code::kWrongPassword);
       return fail(isWrong ? login.error().errorWithModifiedDescription("Wrong app password") : login.error());
     }();
     if (accepted) enteredPassword_ = password;

@@ -101,7 +101,7 @@ struct AgentSocket::Connection {
       const bool isRefused =
           error == websocket::error::upgrade_declined && response.result() == beast::http::status::forbidden;
       if (isRefused) LOG_INFO("AgentSocket: web socket did fail with 403 error code");
-      const Error failure = isRefused ? Error(errorDomain, -12, "Access denied") : errorOf(error);
+      const Error failure = isRefused ? Error(errorDomain, code::kRefused, "Access denied") : errorOf(error);
       self->letGo().agentSocketConnectDidFail(failure);
       co_return;
     }

@@ -90,14 +90,15 @@ Error KivAgentAPI::errorFromResponse(ByteView body) const {
   const auto json = json::parse(body);
   auto error = json ? Error::fromJSON(*json) : std::nullopt;
   if (!error) return Error(errorDomain, -1, "agent error");
-  if (delegate_ && error->isErrorWithDomain(APICall::errorDomain, -46))
+  if (delegate_ && error->isErrorWithDomain(APICall::errorDomain, code::kWrongPassword))
     mainQueue_->runAndWait([&] { delegate_->kivAgentAPIAuthenticationDidFail(*error); });
   return *error;
 }
 
 Result<> KivAgentAPI::requireSecretKey() const {
   if (passwordIsSecret_ || (usesKeyFile_ && constants_.readClientKey())) return {};
-  return fail(errorDomain, -46, "No app password given, and the administrators' key file can't be read");
+  return fail(errorDomain, code::kWrongPassword,
+              "No app password given, and the administrators' key file can't be read");
 }
 
 Result<> KivAgentAPI::setAppPassword(const std::string& newPassword) {

@@ -51,9 +51,9 @@ class TestAgent final {
       return found == request.headers.end() ? "" : found->second;
     };
     if (header(apiheader::kSharedSecret) != settings::kApiSharedSecret)
-      return fail(APICall::errorDomain, -12, "Access denied");
+      return fail(APICall::errorDomain, code::kRefused, "Access denied");
     if (!key.isValidHMAC(header(apiheader::kHMAC), header(apiheader::kDateSeconds), bytesOf(request.body)))
-      return fail(APICall::errorDomain, -46, "Authentication failed");
+      return fail(APICall::errorDomain, code::kWrongPassword, "Authentication failed");
     const Bytes body = request.body.empty() ? Bytes() : TRY(key.decrypt(bytesOf(request.body)));
     calls.push_back(TRY(APICall::fromRequest(request.method, request.path + "?" + request.query, body)));
     return answer_(calls.back());

@@ -64,13 +64,13 @@ int Kivc::run() {
 
 Result<std::string> Kivc::execute() {
   auto result = doExecute();
-  if (result || result.error().code() != -46) return result;
+  if (result || result.error().code() != code::kWrongPassword) return result;
   if (appPassword_ == settings::kDefaultAppPassword && constants_.clientKeyExistsButIsUnreadable())
     return failed(
         "No app password is set in Kiv, so only administrators can use kivc. Run kivc as an administrator, or ask one "
         "to set an app password and then set the KIV_PASSWORD environment variable.",
-        -46);
-  return failed("Invalid app password. Set KIV_PASSWORD environment variable.", -46);
+        code::kWrongPassword);
+  return failed("Invalid app password. Set KIV_PASSWORD environment variable.", code::kWrongPassword);
 }
 
 Result<std::string> Kivc::doExecute() {

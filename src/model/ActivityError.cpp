@@ -44,7 +44,7 @@ int64_t ActivityErrorClassifier::severityForErrorDomain(std::string_view errorDo
                                                         bool backupFolderUUIDIsNil) {
   // Of a local database: read-only, corrupt, or none at all.
   if (errorDomain == "SQLiteErrorDomain" && (code == 8 || code == 11 || code == 26)) return kHigh;
-  if (errorDomain == "StorageLocationFSErrorDomain" && code == -47) return kHigh;
+  if (errorDomain == "StorageLocationFSErrorDomain" && code == code::kDamaged) return kHigh;
   if ((errorDomain == "VEZRequestErrorDomain" || errorDomain == "KPSRequestErrorDomain") && code == 500) return kHigh;
   constexpr int64_t kHighCodes[] = {-55, -54, -50, -46, -44, -42, -41, -40, -35, -26, -5};
   return backupFolderUUIDIsNil || std::ranges::count(kHighCodes, code) ? kHigh : kModerate;

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "core/base/Json.h"
+#include "core/base/OpDelegate.h"
 #include "core/base/ServiceSettings.h"
 #include "core/crypto/RSAKey.h"
-#include "core/http/DataTransferDelegate.h"
 
 namespace kiv {
 

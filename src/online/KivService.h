@@ -5,8 +5,8 @@
 #include <string>
 
 #include "core/base/Json.h"
+#include "core/base/OpDelegate.h"
 #include "core/base/ServiceSettings.h"
-#include "core/http/DataTransferDelegate.h"
 
 namespace kiv {
 

@@ -25,7 +25,7 @@ Result<> checkBuffer(ByteView contents) {
   const auto zeros = std::ranges::find_if_not(contents, isZero) - contents.begin();
   LOG_ERROR("found {} leading nulls in {}-byte buffer", zeros, contents.size());
   return fail(
-      StorageLocationFS::errorDomain, StorageLocationFS::kCorruptBuffer,
+      StorageLocationFS::errorDomain, code::kDamaged,
       "A critical error has occurred with your backup data. " +
           (settings::kSupportAddress.empty() ? std::string("Please contact support at once.")
                                              : fmt::format("Please e-mail {} at once.", settings::kSupportAddress)));

@@ -17,7 +17,6 @@ namespace kiv {
 class StorageLocationFS final {
  public:
   static constexpr std::string_view errorDomain = "StorageLocationFSErrorDomain";
-  static constexpr int64_t kCorruptBuffer = -47;
 
   // Opening may complete the location and save it. A provider that this program lacks gives an object whose every
   // operation fails.

@@ -171,7 +171,7 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
     LOG_ERROR("{}/{} is damaged: {}", directory, uuid, damage);
     if (auto bucket = TRY(recover(slfs, computerUUID, uuid, keySet, opDelegate)))
       buckets.push_back(*std::move(bucket));
-    else if (damage.code() == KeySet::kWrongPassword && keySet.encryptionVersion() == 1 && buckets.empty())
+    else if (damage.code() == code::kWrongPassword && keySet.encryptionVersion() == 1 && buckets.empty())
       return fail(damage);  // nothing else may tell that the password is wrong
   }
   return buckets;

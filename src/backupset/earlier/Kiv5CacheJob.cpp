@@ -9,7 +9,8 @@ namespace kiv {
 
 Kiv5CacheJob::Kiv5CacheJob(PackSetId id, StorageLocation location, const StorageServices& services,
                            OpenKeySet openKeySet, OpDelegate& opDelegate, bool anew)
-    : id_(std::move(id)),
+    : Stoppable(errorDomain),
+      id_(std::move(id)),
       location_(std::move(location)),
       services_(services),
       openKeySet_(std::move(openKeySet)),
@@ -17,7 +18,7 @@ Kiv5CacheJob::Kiv5CacheJob(PackSetId id, StorageLocation location, const Storage
       anew_(anew) {}
 
 Result<> Kiv5CacheJob::opShouldContinue() {
-  if (stop_.stop_requested()) return fail(errorDomain, kStopRequested, "abort requested");
+  TRY(Stoppable::opShouldContinue());
   return opDelegate_.opShouldContinue();
 }
 

@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
-#include <stop_token>
 #include <vector>
 
 #include "backupset/earlier/PackSetDB.h"
@@ -14,10 +13,9 @@ namespace kiv {
 
 // Copies the indexes of one pack set to this computer: of the packs that the copy lacks. Where a pack has lost its
 // index, makes a new one and stores it beside the pack. Kiv5CacheJobManager starts one, on a thread of its own.
-class Kiv5CacheJob final : private OpDelegate {
+class Kiv5CacheJob final : private Stoppable {
  public:
   static constexpr std::string_view errorDomain = "Kiv5CacheJobErrorDomain";
-  static constexpr int64_t kStopRequested = -7;
 
   // Only asked when an index has to be made.
   using OpenKeySet = std::function<Result<KeySet>(const StorageLocationFS& slfs, OpDelegate* opDelegate)>;
@@ -32,8 +30,7 @@ class Kiv5CacheJob final : private OpDelegate {
 
   const PackSetId& id() const { return id_; }
   void run();
-  void requestStop() { stop_.request_stop(); }
-  bool stopRequested() const { return stop_.stop_requested(); }
+  using Stoppable::requestStop, Stoppable::stopRequested;
 
   struct Status {
     std::string message = "Caching pack indexes";
@@ -63,7 +60,6 @@ class Kiv5CacheJob final : private OpDelegate {
   const OpenKeySet openKeySet_;
   OpDelegate& opDelegate_;
   const bool anew_;
-  std::stop_source stop_;
 
   std::mutex decryptorMutex_;  // guards decryptor_, and is held while it is made: the others wait
   std::optional<Result<std::shared_ptr<const Decryptor>>> decryptor_;

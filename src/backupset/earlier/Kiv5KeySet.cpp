@@ -15,7 +15,7 @@ static Result<SecretBytes> unlock(ByteView file, std::string_view password) {
   auto keys = unlockKeys(file, "ENCRYPTIONV2", password);  // whatever the version is
   if (keys) return keys;
   const Error& error = keys.error();
-  const bool isWrong = error.code() == KeySet::kWrongPassword;
+  const bool isWrong = error.code() == code::kWrongPassword;
   return fail(kDatFileErrorDomain, error.code(),
               isWrong ? "HMACSHA256 of encryption dat file does not match" : error.description());
 }
@@ -65,12 +65,13 @@ Result<KeySet> openKiv5KeySet(const StorageLocationFS& slfs, const std::string& 
 Error kiv5ObjectError(const Error& error) {
   static constexpr std::string_view kErrorDomain = "Kiv5ObjectEncryptorErrorDomain";
   if (error.domain() == Decryptor::errorDomain)
-    return error.code() == Decryptor::kDamaged
-               ? Error(kErrorDomain, KeySet::kWrongPassword, "HMACSHA256 of object does not match")
+    return error.code() == code::kDamaged
+               ? Error(kErrorDomain, code::kWrongPassword, "HMACSHA256 of object does not match")
                : Error(kErrorDomain, error.code(), error.description());
   for (const std::string_view domain : {"LZ4ErrorDomain", "GunzipErrorDomain"})
     if (error.domain() == domain)
-      return Error("Kiv5RepoErrorDomain", -47, fmt::format("unable to uncompress data: {}", error.description()));
+      return Error("Kiv5RepoErrorDomain", code::kDamaged,
+                   fmt::format("unable to uncompress data: {}", error.description()));
   return error;
 }
 

@@ -23,7 +23,7 @@ Result<Snapshot> snapshotWithData(ByteView stored, const Decryptor* decryptor) {
   if (decryptor)
     stored = decrypted = TRY(decryptor->decrypt(stored, true));
   else if (textOf(stored).starts_with(envelope::kMagic))
-    return fail(SnapshotList::errorDomain, KeySet::kWrongPassword, "no encryption password given");
+    return fail(SnapshotList::errorDomain, code::kWrongPassword, "no encryption password given");
   const Bytes text = TRY(LZ4Compressor::lz4Inflate(stored));
   const Json json = TRY(json::parse(text));
   return Snapshot::fromJSON(json);
@@ -63,7 +63,7 @@ Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std
           continue;
         }
         const Error& error = read[i]->error();
-        if (error.code() == KeySet::kWrongPassword) return fail(error);
+        if (error.code() == code::kWrongPassword) return fail(error);
         LOG_ERROR("leaving out damaged snapshot {}: {}", next[i], error);
         if (!damage) damage = error;
       }

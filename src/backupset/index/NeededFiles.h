@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "backupset/index/BackupSetDB.h"
-#include "core/http/DataTransferDelegate.h"
+#include "core/base/OpDelegate.h"
 
 namespace kiv {
 

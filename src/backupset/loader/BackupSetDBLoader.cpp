@@ -20,8 +20,6 @@ namespace kiv {
 
 namespace {
 
-constexpr int64_t kStopRequested = -7;
-
 std::string creationDate(const BackupRecord& record) {
   return textFromDate(record.creationDate.value_or(Date()), "yyyy-MM-dd HH:mm:ss +0000");
 }
@@ -346,7 +344,7 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
   stats_.recordBucket(DBLStats::kBackupRecordRead, start);
   // Without a password none can be read, and one that went since the listing is no record any more.
-  if (!record && (record.error().code() == KeySet::kWrongPassword || record.error().isNotFound()))
+  if (!record && (record.error().code() == code::kWrongPassword || record.error().isNotFound()))
     return fail(record.error());
 
   auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
@@ -416,7 +414,7 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
 
 Result<> BackupSetDBLoader::blameObject(const Error& error, const StorageLocationFS& slfs,
                                         const std::string& backupPlanUUID, OpDelegate* opDelegate) {
-  if (error.code() == kStopRequested || error.domain() == kSQLiteErrorDomain ||
+  if (error.code() == code::kStopped || error.domain() == kSQLiteErrorDomain ||
       (error.isTransientError() && !error.isRefusalByS3()))
     return fail(error);
   TRY(shouldContinue(opDelegate));

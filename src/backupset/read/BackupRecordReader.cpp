@@ -121,7 +121,7 @@ Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std:
         const Json json = TRY(json::parse(text));
         return BackupRecord::fromJSON(json, includeErrors);
       }));
-  if (!record) return fail(errorDomain, KeySet::kWrongPassword, "no encryption password given");
+  if (!record) return fail(errorDomain, code::kWrongPassword, "no encryption password given");
   return *std::move(record);
 }
 

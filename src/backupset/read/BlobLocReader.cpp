@@ -18,8 +18,6 @@ namespace {
 // Enough for the workers of a job, who mostly read what was backed up together.
 constexpr size_t kOpenPacks = 16;
 
-constexpr int64_t kTooShort = -47;
-
 // A directory that nobody else can reach into, though others may write beside it.
 Result<Descriptor> openPrivateDirectory(int parent, const char* name) {
   ::mkdirat(parent, name, 0700);
@@ -104,7 +102,7 @@ std::invoke_result_t<Use, ByteView> BlobLocReader::read(const BlobLoc& blobLoc, 
   };
 
   auto result = readAndUse();
-  if (!result && result.error().isErrorWithDomain(Decryptor::errorDomain, Decryptor::kDamaged))
+  if (!result && result.error().isErrorWithDomain(Decryptor::errorDomain, code::kDamaged))
     keepCorruptObject(blobLoc, stored.first(blobLoc.length));
   return result;
 }
@@ -114,7 +112,7 @@ Result<> BlobLocReader::readFromStorage(const BlobLoc& blobLoc, Buffer& into, Da
   const uint64_t offset = TRY(dataOffset(blobLoc, [&](uint64_t at, ByteSpan part) -> Result<> {
     const ByteRange range{at, part.size()};
     if (TRY(slfs_.readContentsOfRange(range, *blobLoc.relativePath, part, dtd, opDelegate)) == part.size()) return {};
-    return fail(errorDomain, kTooShort, fmt::format("{} ends before {}", *blobLoc.relativePath, at + part.size()));
+    return fail(errorDomain, code::kDamaged, fmt::format("{} ends before {}", *blobLoc.relativePath, at + part.size()));
   }));
   // Object stores are asked for a standalone object as a whole.
   std::optional<ByteRange> range = ByteRange{offset, blobLoc.length};
@@ -122,7 +120,7 @@ Result<> BlobLocReader::readFromStorage(const BlobLoc& blobLoc, Buffer& into, Da
 
   const uint64_t count = TRY(slfs_.readContentsOfRange(range, *blobLoc.relativePath, into.span(), dtd, opDelegate));
   if (count < blobLoc.length)
-    return fail(errorDomain, kTooShort,
+    return fail(errorDomain, code::kDamaged,
                 fmt::format("expected {} bytes but got {} bytes: {}", blobLoc.length, count, *blobLoc.relativePath));
   if (count > blobLoc.length)
     LOG_WARN("expected {} bytes but got {} -- ignoring extra bytes: {}", blobLoc.length, count, *blobLoc.relativePath);

@@ -48,7 +48,7 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
   if (mayBeNamedByStored) {
     const ByteView stored = buffers.encryptedCompressedBuffer.first(encryptedCompressedLength);
     if (!likeliest || isNamed(name, stored, *likeliest)) return likeliest;
-    return fail(Decryptor::errorDomain, Decryptor::kDamaged, fmt::format("object {} is damaged", name));
+    return fail(Decryptor::errorDomain, code::kDamaged, fmt::format("object {} is damaged", name));
   }
 
   // Version 5 may have several copies, compressed in different ways, of which any may be at hand.

@@ -19,7 +19,7 @@ class BlobReader final {
                                                  bool stretchEncryptionKey, int32_t compressionType,
                                                  Buffer& into) const;
   // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't: that is
-  // Decryptor::kDamaged, too.
+  // code::kDamaged, too.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  const BlobLoc& blobLoc) const;
 

@@ -54,7 +54,7 @@ TEST(BlobReader, FindsDamageByTheNameWhereNoEncryptionTells) {
     EXPECT_EQ(textOf(read(keys, object, name).value()), textOf(text));
     Bytes damaged = object;
     damaged[0] ^= 1;
-    EXPECT_TRUE(read(keys, damaged, name).error().isErrorWithDomain(Decryptor::errorDomain, Decryptor::kDamaged));
+    EXPECT_TRUE(read(keys, damaged, name).error().isErrorWithDomain(Decryptor::errorDomain, code::kDamaged));
   }
 }
 

@@ -135,7 +135,7 @@ Result<Bytes> CachedFile::fetch(OpDelegate* opDelegate) {
   auto bytes = slfs_.contentsOfFileAtRelativePath(relativePath_, nullptr, opDelegate);
   if (bytes)
     keepCopy(*bytes);
-  else if (!bytes.error().isNotFound() && bytes.error().code() != -45)  // archived: it is tried until it can be read
+  else if (!bytes.error().isNotFound() && bytes.error().code() != code::kArchived)  // that is tried again
     LOG_ERROR("failed to read from storage location {}: {}", relativePath_, bytes.error());
   return bytes;
 }

@@ -51,7 +51,7 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
     if (!isMissing && !firstError) firstError = keySet.error();
   }
   if (firstError) return fail(*firstError);
-  return fail(KeySet::errorDomain, KeySet::kWrongPassword, "Backup set encryption password not found");
+  return fail(KeySet::errorDomain, code::kWrongPassword, "Backup set encryption password not found");
 }
 
 }  // namespace kiv

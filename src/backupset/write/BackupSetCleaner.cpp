@@ -40,7 +40,7 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
              isRecord ? "object lock enabled" : "possibly because it's locked");
     return error;
   }
-  if (error.isErrorWithDomain("GoogleCloudStorageErrorDomain", -12) && locksObjects_) {
+  if (error.isErrorWithDomain("GoogleCloudStorageErrorDomain", code::kRefused) && locksObjects_) {
     LOG_INFO("remove {} {}: access denied (GCS retention policy enabled)", what, relativePath);
     return error;
   }

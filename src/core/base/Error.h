@@ -68,6 +68,11 @@ class Error {
   std::shared_ptr<const Data> data_;
 };
 
+// Codes that mean the same in every domain, as does -2: the thing asked for does not exist.
+namespace code {
+inline constexpr int64_t kStopped = -7, kRefused = -12, kArchived = -45, kWrongPassword = -46, kDamaged = -47;
+}
+
 // Makes the error of a failed system call: "<text>: <the system's own text>". This is the only place where errno
 // becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's
 // numbers.

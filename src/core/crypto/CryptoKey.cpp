@@ -20,7 +20,7 @@ Result<CryptoKey> CryptoKey::bytesToKey(const evp_md_st* digest, const uint8_t* 
 }
 
 static std::unexpected<Error> missingPassword() {
-  return fail(CryptoKey::errorDomain, -46, "missing encryption password");
+  return fail(CryptoKey::errorDomain, code::kWrongPassword, "missing encryption password");
 }
 
 Result<CryptoKey> CryptoKey::withPassword(std::string_view password, ByteView salt) {
@@ -46,7 +46,7 @@ Result<size_t> CryptoKey::decrypt(ByteView ciphertext, ByteSpan into) const {
   if (ciphertext.empty()) return 0;
   const ByteView key = keyAndIV_;
   const auto length = aesDecrypt(key.first(kKeyLength), key.subspan(kKeyLength), ciphertext, into);
-  if (!length) return fail(errorDomain, -46, "EVP_DecryptFinal: bad decrypt");
+  if (!length) return fail(errorDomain, code::kWrongPassword, "EVP_DecryptFinal: bad decrypt");
   return *length;
 }
 

@@ -34,7 +34,7 @@ Result<size_t> Decryptor::decrypt(ByteView object, ByteSpan into, bool stretchEn
   if (!textOf(object).starts_with(kMagic)) return fail(errorDomain, -1, "object header not equal to 'KIVO'");
   const auto hmac = hmacSHA256(keySet_->hmacKey(), {object.subspan(kMasterIVAt)});
   if (!equalInConstantTime(hmac, object.subspan(kHMACAt, kHMACLength)))
-    return fail(errorDomain, kDamaged, fmt::format("HMACSHA256 of {}-byte object is incorrect", object.size()));
+    return fail(errorDomain, code::kDamaged, fmt::format("HMACSHA256 of {}-byte object is incorrect", object.size()));
 
   const auto keys = TRY(objectKeys(object));
   const auto length = aesDecrypt(keys.symmetricKey(), keys.dataIV(), object.subspan(encryptedBlobHeaderLength), into);

@@ -11,7 +11,6 @@ namespace kiv {
 class Decryptor final {
  public:
   static constexpr std::string_view errorDomain = "DecryptorErrorDomain";
-  static constexpr int64_t kDamaged = -47;  // damaged, or of another key set
 
   static Result<std::unique_ptr<Decryptor>> create(std::shared_ptr<const KeySet> keySet);
 

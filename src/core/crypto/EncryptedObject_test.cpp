@@ -62,7 +62,7 @@ TEST_F(EncryptedObject, DamageIsFound) {
   for (size_t i = 0; i < object.size(); i++) {
     Bytes damaged = object;
     damaged[i] ^= 0x80;
-    EXPECT_EQ(decryptor_->decrypt(damaged, true).error().code(), i < 4 ? -1 : Decryptor::kDamaged) << i;
+    EXPECT_EQ(decryptor_->decrypt(damaged, true).error().code(), i < 4 ? -1 : code::kDamaged) << i;
   }
   for (size_t length : {0, 115, 116}) EXPECT_FALSE(decryptor_->decrypt(ByteView(object).first(length), true));
 }

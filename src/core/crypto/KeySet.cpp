@@ -83,10 +83,10 @@ Result<KeySet> KeySet::openWithDerivedKey(ByteView file, SecretBytes derivedEncr
   TRY(checkHeader(file));
   const auto key = TRY(DerivedKey::of(derivedEncryptionKey));
   if (!std::ranges::equal(key.salt, file.subspan(kSaltAt, kSaltLength)))
-    return fail(errorDomain, kWrongPassword,
+    return fail(errorDomain, code::kWrongPassword,
                 "salt in given derived encryption key does not match salt in encrypted representation");
   if (!equalInConstantTime(hmacSHA256(key.hmacKey, {file.subspan(kIVAt)}), file.subspan(kHMACAt, kHMACLength)))
-    return fail(errorDomain, kWrongPassword, "incorrect password");
+    return fail(errorDomain, code::kWrongPassword, "incorrect password");
 
   const ByteView iv = file.subspan(kIVAt, kAESBlock), ciphertext = file.subspan(kCiphertextAt);
   SecretBytes plaintext(ciphertext.size());

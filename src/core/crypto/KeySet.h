@@ -12,7 +12,6 @@ namespace kiv {
 class KeySet final {
  public:
   static constexpr std::string_view errorDomain = "KeySetErrorDomain";
-  static constexpr int64_t kWrongPassword = -46;
 
   // The key that protects the file, 72 bytes: AES-256 key, HMAC key, and the 8-byte salt it was derived from. Deriving
   // takes about a tenth of a second.

@@ -44,7 +44,7 @@ TEST(KeySet, ChangesItsPassword) {
   EXPECT_EQ(file.size(), 209u);
   EXPECT_TRUE(std::equal(salt.begin(), salt.end(), file.begin() + 25));
   EXPECT_EQ(KeySet::openWithPassword(file, "new").value().encryptionKey(), keySet.encryptionKey());
-  EXPECT_EQ(KeySet::openWithPassword(file, "old").error().code(), KeySet::kWrongPassword);
+  EXPECT_EQ(KeySet::openWithPassword(file, "old").error().code(), code::kWrongPassword);
 }
 
 TEST(KeySet, RefusesWhatIsNoKeySetOrNotItsKey) {

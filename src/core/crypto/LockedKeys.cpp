@@ -19,11 +19,11 @@ Result<SecretBytes> unlockKeys(ByteView file, std::string_view header, std::stri
 
   const SecretBytes derived = pbkdf2(Digest::Kind::sha1, password, salt, 200'000, 64);
   if (!equalInConstantTime(hmacSHA256(ByteView(derived).subspan(32), {body}), hmac))
-    return fail(KeySet::errorDomain, KeySet::kWrongPassword, "incorrect password");
+    return fail(KeySet::errorDomain, code::kWrongPassword, "incorrect password");
   SecretBytes keys(body.size() - kAESBlock);
   const auto length = aesDecrypt(ByteView(derived).first(32), body.first(kAESBlock), body.subspan(kAESBlock), keys);
   if (!length)
-    return fail(KeySet::errorDomain, KeySet::kWrongPassword, "failed to decrypt the encrypted master key data");
+    return fail(KeySet::errorDomain, code::kWrongPassword, "failed to decrypt the encrypted master key data");
   keys.resize(*length);
   return keys;
 }

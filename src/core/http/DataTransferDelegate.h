@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/base/Result.h"
+#include "core/base/OpDelegate.h"
 
 namespace kiv {
 
@@ -16,14 +16,8 @@ struct HTTPThrottle {
   uint64_t bytesPerSecond() const { return throttleType == 2 ? throttleKBPS * 1000 : 0; }  // 0: no limit
 };
 
-// Says whether a long operation may go on. Asked between its steps, from the thread that does the work.
-class OpDelegate {
- public:
-  virtual ~OpDelegate() = default;
-  virtual Result<> opShouldContinue() = 0;
-};
-
-// Follows one transfer and gives its limit. An error from it ends the transfer with that error.
+// Follows one transfer and gives its limit. An error from it ends the transfer with that error. It may be absent
+// wherever it is passed.
 class DataTransferDelegate {
  public:
   virtual ~DataTransferDelegate() = default;
@@ -33,10 +27,5 @@ class DataTransferDelegate {
   virtual void dataTransferDidRestart() = 0;  // from its first byte: what was counted until now doesn't count
   virtual void dataTransferDidCompleteWithError(const Error* error) = 0;
 };
-
-// Both delegates may be absent wherever they are passed.
-inline Result<> shouldContinue(OpDelegate* delegate) {
-  return delegate ? delegate->opShouldContinue() : Result<>();
-}
 
 }  // namespace kiv

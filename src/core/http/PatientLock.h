@@ -3,7 +3,7 @@
 #include <chrono>
 #include <mutex>
 
-#include "core/http/DataTransferDelegate.h"
+#include "core/base/OpDelegate.h"
 
 namespace kiv {
 

@@ -30,8 +30,7 @@ TEST(ActivityErrorRecorder, StoresErrorsInListsAndFoldsMissingContents) {
   recorder.recordError(missing, {.backupFolderUUID = "B"});
   recorder.recordError(posixError(EACCES, "failed to open /a/x"), {.localPath = "/a/x", .backupFolderUUID = "A"});
   recorder.recordError(Error(kSQLiteErrorDomain, 11, "malformed"), {.backupFolderUUID = "A"});
-  recorder.recordError(Error(StorageLocationFS::errorDomain, StorageLocationFS::kCorruptBuffer, "zeros"),
-                       {.backupFolderUUID = "A"});
+  recorder.recordError(Error(StorageLocationFS::errorDomain, code::kDamaged, "zeros"), {.backupFolderUUID = "A"});
   recorder.storeRecorded();
   ASSERT_EQ(store.lists.size(), 1);
   ASSERT_EQ(store.lists[0].size(), 3);

@@ -13,9 +13,9 @@ constexpr size_t kMostErrors = 1000;
 
 ActivityJob::ActivityJob(ActivityLogger::Job kind, Activity activity, std::string_view errorDomain, JobHost& host,
                          Describe describe)
-    : log(kind, activity.backupSetUUID.value_or(""), activity.createdDate.value_or(now()), activity.uuid),
+    : Stoppable(errorDomain),
+      log(kind, activity.backupSetUUID.value_or(""), activity.createdDate.value_or(now()), activity.uuid),
       initial_(std::move(activity)),
-      errorDomain_(errorDomain),
       host_(host),
       describe_(std::move(describe)),
       errorRecorder_(host, initial_.uuid) {}
@@ -47,12 +47,7 @@ void ActivityJob::requestStop(const std::string& reason) {
     const std::lock_guard lock(mutex_);
     if (!abortReason_) abortReason_ = reason;
   }
-  stop_.request_stop();
-}
-
-Result<> ActivityJob::opShouldContinue() {
-  if (stop_.stop_requested()) return fail(errorDomain_, kStopped, "abort requested");
-  return {};
+  Stoppable::requestStop();
 }
 
 void ActivityJob::recordError(const Error& error, std::string_view logLine, ActivityError item) {

@@ -3,7 +3,6 @@
 #include <functional>
 #include <mutex>
 #include <optional>
-#include <stop_token>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -16,10 +15,8 @@ namespace kiv {
 
 // What a restore and the jobs on whole backup sets have in common: a log, errors, a stop, and an activity that clients
 // follow. Each job has one, and calls begin() and end() from its thread. All else may be called from any thread.
-class ActivityJob final : public OpDelegate {
+class ActivityJob final : public Stoppable {
  public:
-  static constexpr int64_t kStopped = -7;
-
   // Fills in what only the job itself knows: the message and the counts.
   using Describe = std::function<void(Activity&)>;
 
@@ -33,8 +30,6 @@ class ActivityJob final : public OpDelegate {
   void end();  // tells the host for the last time
 
   void requestStop(const std::string& reason);
-  std::stop_token stopToken() const { return stop_.get_token(); }
-  Result<> opShouldContinue() override;
 
   // Counts an error, and keeps it for clients that ask. The item says where it happened.
   void recordError(const Error& error, std::string_view logLine, ActivityError item = {});
@@ -45,10 +40,8 @@ class ActivityJob final : public OpDelegate {
 
  private:
   const Activity initial_;
-  const std::string errorDomain_;
   JobHost& host_;
   const Describe describe_;
-  std::stop_source stop_;
   ActivityErrorRecorder errorRecorder_;
 
   mutable std::mutex mutex_;  // guards the four below

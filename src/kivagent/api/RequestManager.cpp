@@ -25,7 +25,7 @@ Bytes copyOf(std::string_view text) {
 }
 
 std::unexpected<Error> authenticationFailed() {
-  return fail(APICall::errorDomain, -46, "Authentication failed");
+  return fail(APICall::errorDomain, code::kWrongPassword, "Authentication failed");
 }
 
 }  // namespace
@@ -93,7 +93,7 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
 Result<> RequestManager::checkHeaders(const Request& request) const {
   const std::string_view sharedSecret = request[apiheader::kSharedSecret];
   if (!equalInConstantTime(bytesOf(sharedSecret), bytesOf(settings::kApiSharedSecret)))
-    return fail(APICall::errorDomain, -12, "Access denied");
+    return fail(APICall::errorDomain, code::kRefused, "Access denied");
   if (!areFreshHeaders(request, server_.listeningSince())) return authenticationFailed();
   return {};
 }

@@ -114,7 +114,7 @@ asio::awaitable<void> WebSocketManager::serve(LoopbackServer::Socket socket, API
   const auto authenticator = host.apiAuthenticator();
   if (!authenticator || !areFreshHeaders(request, std::max(server_.listeningSince(), requests.listeningSince())) ||
       !areSignedHeaders(request, **authenticator)) {
-    stranger->wasRefused(authenticator ? Error(APICall::errorDomain, -46, "Authentication failed")
+    stranger->wasRefused(authenticator ? Error(APICall::errorDomain, code::kWrongPassword, "Authentication failed")
                                        : authenticator.error());
     http::response<http::empty_body> refusal(http::status::forbidden, request.version());
     refusal.keep_alive(false);

@@ -225,7 +225,7 @@ Result<ByteView> AWSArchiveRetriever::read(const BlobLoc& blobLoc, BufferSet& bu
     return reader_.decodeBlob(blobLoc, length, buffers);
   }
   auto blob = ArchiveRetriever::read(blobLoc, buffers, dtd, opDelegate);
-  if (blob || blob.error().code() != kNotDownloadableYet) return blob;
+  if (blob || blob.error().code() != code::kArchived) return blob;
   const std::lock_guard lock(mutex_);
   const Requested* const requested = find(*blobLoc.relativePath);
   if (requested && requested->refusal) return fail(*requested->refusal);
@@ -234,7 +234,7 @@ Result<ByteView> AWSArchiveRetriever::read(const BlobLoc& blobLoc, BufferSet& bu
 
 Result<uint64_t> AWSArchiveRetriever::readArchive(const Archive& archive, const BlobLoc& blobLoc, Buffer& into,
                                                   DataTransferDelegate* dtd, OpDelegate* opDelegate) {
-  const auto isNotThereYet = fail(errorDomain, kNotDownloadableYet, "Glacier archive not available yet: " + archive.id);
+  const auto isNotThereYet = fail(errorDomain, code::kArchived, "Glacier archive not available yet: " + archive.id);
   Requested* requested = nullptr;
   std::string jobId;
   for (bool hasLooked = false; jobId.empty(); hasLooked = true) {

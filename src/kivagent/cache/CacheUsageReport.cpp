@@ -190,7 +190,7 @@ Result<Json> CacheUsageReport::generate() {
       otherTopLevel.push_back({{"name", name}, {"bytes", bytesUnder(root + "/" + name, kOther)}});
   progress_("Storage locations");
   for (const auto& [dbId, path] : locationDirs) locationRecords.push_back(storageLocationJSON(dbId, path));
-  if (stop_.stop_requested()) return fail(errorDomain, -7, "cancelled");
+  if (stop_.stop_requested()) return fail(errorDomain, code::kStopped, "cancelled");
 
   const bool partial = walkErrorCount_ > 0 || std::ranges::any_of(setRecords, [](const Json& record) {
                          return record.contains("dbBusy") || record.contains("dbError");

@@ -10,17 +10,17 @@ namespace kiv {
 Result<> ProSync::start() {
   const std::lock_guard lock(mutex_);
   if (isRunning_) return {};
-  if (stop_.stop_requested()) return fail(SyncCycle::errorDomain, -1, "The agent is ending");
+  if (stop_.stopRequested()) return fail(SyncCycle::errorDomain, -1, "The agent is ending");
   TRY(server_.settings.setSyncNeeded());
   TRY(setSyncNeededOnAllBackupPlansAndStorageLocations(server_.database));
   TRY(clearSyncNeededOnActivities(server_.database));
   isRunning_ = true;
-  thread_ = std::jthread([this](const std::stop_token&) { run(stop_.get_token()); });
+  thread_ = std::jthread([this] { run(); });
   return {};
 }
 
 bool ProSync::stop(std::chrono::nanoseconds limit) {
-  stop_.request_stop();
+  stop_.requestStop();
   std::unique_lock lock(mutex_);
   return changed_.wait_for(lock, limit, [this] { return !isRunning_; });
 }
@@ -40,18 +40,18 @@ void ProSync::beginNextCycle() {
   changed_.notify_all();
 }
 
-void ProSync::run(const std::stop_token& stop) {
+void ProSync::run() {
   std::string lastFailure;
-  while (!stop.stop_requested()) {
+  while (!stop_.stopRequested()) {
     {
       const std::lock_guard lock(mutex_);
       ++begun_;
     }
-    const auto result = cycle_.run(stop);
+    const auto result = cycle_.run(stop_);
     const std::string failure = result ? "" : result.error().description();
     if (result)
       LOG_DEBUG("sync complete");
-    else if (failure == lastFailure || stop.stop_requested())
+    else if (failure == lastFailure || stop_.stopRequested())
       LOG_DEBUG("sync failed: {}", failure);  // perhaps for days, every few seconds
     else
       LOG_ERROR("sync failed: {}", failure);
@@ -63,17 +63,17 @@ void ProSync::run(const std::stop_token& stop) {
     }
     changed_.notify_all();
     // The first one only gets the keys with which the second one sends all that the service must know.
-    if (begun_ > 1) pause(stop);
+    if (begun_ > 1) pause();
   }
   const std::lock_guard lock(mutex_);
   isRunning_ = false;
   changed_.notify_all();
 }
 
-void ProSync::pause(const std::stop_token& stop) {
+void ProSync::pause() {
   const std::chrono::seconds time(static_cast<int64_t>(std::clamp(cycle_.updateInterval(), 5.0, 86'400.0)));
   std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, stop, time, [this] { return wanted_ > begun_; });
+  changed_.wait_for(lock, stop_.stopToken(), time, [this] { return wanted_ > begun_; });
 }
 
 }  // namespace kiv

@@ -18,7 +18,7 @@ class ProSync final {
   // The function is called when the service has changed the app password: clients must log in again.
   ProSync(KivServer& server, std::function<void()> appPasswordDidChange)
       : server_(server), cycle_(server, std::move(appPasswordDidChange)) {}
-  ~ProSync() { stop_.request_stop(); }
+  ~ProSync() { stop_.requestStop(); }
 
   // From now on the service hears of everything. When it runs already, this changes nothing. Fails only with the
   // settings or the database, never with the network.
@@ -31,8 +31,8 @@ class ProSync final {
   void beginNextCycle();  // without waiting for it
 
  private:
-  void run(const std::stop_token& stop);
-  void pause(const std::stop_token& stop);
+  void run();
+  void pause();
 
   KivServer& server_;
   SyncCycle cycle_;  // for the thread only
@@ -44,7 +44,7 @@ class ProSync final {
   Result<> lastResult_;
   bool isRunning_ = false;
 
-  std::stop_source stop_;
+  Stoppable stop_{SyncCycle::errorDomain, "The agent is ending"};
   std::jthread thread_;  // last: it uses the others
 };
 

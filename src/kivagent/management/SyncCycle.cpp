@@ -8,21 +8,7 @@
 
 namespace kiv {
 
-namespace {
-
-struct EndWithStop final : OpDelegate {
-  explicit EndWithStop(const std::stop_token& stop) : stop(stop) {}
-  Result<> opShouldContinue() override {
-    if (stop.stop_requested()) return fail(SyncCycle::errorDomain, -7, "The agent is ending");
-    return {};
-  }
-  const std::stop_token& stop;
-};
-
-}  // namespace
-
-Result<> SyncCycle::run(const std::stop_token& stop) {
-  EndWithStop opDelegate(stop);
+Result<> SyncCycle::run(OpDelegate& opDelegate) {
   const auto keyPair = TRY(server_.identity.keyPair());
   commands_.forgetEndedRestores();
   const Json reply = TRY(exchange(*keyPair, opDelegate));

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <memory>
-#include <stop_token>
 #include <string>
 
 #include "kivagent/management/SyncCommands.h"
@@ -21,7 +20,7 @@ class SyncCycle final {
   SyncCycle(KivServer& server, std::function<void()> appPasswordDidChange)
       : server_(server), appPasswordDidChange_(std::move(appPasswordDidChange)), commands_(server) {}
 
-  Result<> run(const std::stop_token& stop);
+  Result<> run(OpDelegate& opDelegate);
   double updateInterval() const { return updateInterval_; }  // seconds until the next one, as the service wishes
 
  private:

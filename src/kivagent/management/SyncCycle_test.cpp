@@ -31,7 +31,8 @@ class SyncCycleTest : public TestManagement {
   }
   // Answers what the service has received, or the error.
   Result<Json> sync() {
-    TRY(cycle_->run({}));
+    Stoppable never("");
+    TRY(cycle_->run(never));
     return request_;
   }
 

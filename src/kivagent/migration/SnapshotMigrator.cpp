@@ -46,7 +46,7 @@ Result<> SnapshotMigrator::readFolders() {
     if (job.decryptor)
       content = TRY(job.decryptor->decrypt(content, true));
     else if (textOf(content).starts_with(envelope::kMagic))
-      return fail(errorDomain, KeySet::kWrongPassword, "no encryption password given");
+      return fail(errorDomain, code::kWrongPassword, "no encryption password given");
     const Json json = TRY(json::parse(content));
     const auto diskIdentifier = BackupFolderInfo::fromJSON(json).diskIdentifier;
     if (!diskIdentifier) return fail(errorDomain, -1, "missing diskIdentifier in " + path);

@@ -23,8 +23,6 @@ struct ArchivedBackupSet {
 // archive overrides it all: there, objects must be requested, and can be read hours later. Any thread.
 class ArchiveRetriever {
  public:
-  static constexpr int64_t kNotDownloadableYet = -45;
-
   explicit ArchiveRetriever(BlobLocReader& reader) : reader_(reader) {}
   virtual ~ArchiveRetriever() = default;
 
@@ -35,7 +33,7 @@ class ArchiveRetriever {
   // all blobs first, and then again for those that can't be read yet, which may have come and gone. What is refused is
   // told by read().
   virtual bool request(const BlobLoc&, OpDelegate*) { return false; }
-  // Fails with -45, in whatever domain, as long as the object can't be downloaded.
+  // Fails with code::kArchived, in whatever domain, as long as the object can't be downloaded.
   virtual Result<ByteView> read(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                                 OpDelegate* opDelegate) {
     return reader_.readBlob(blobLoc, buffers, dtd, opDelegate);

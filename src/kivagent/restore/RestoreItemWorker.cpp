@@ -14,9 +14,7 @@ void RestoreItemWorker::run() {
 
 Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named) {
   ArchiveRetriever& archive = *pass.restore.archive;
-  const auto isWaitedFor = [](const Result<ByteView>& blob) {
-    return !blob && blob.error().code() == ArchiveRetriever::kNotDownloadableYet;
-  };
+  const auto isWaitedFor = [](const Result<ByteView>& blob) { return !blob && blob.error().code() == code::kArchived; };
   TRY(pass.opShouldContinue());
   const BlobLoc blobLoc = TRY(pass.restore.source->locate(named, &pass));
   auto blob = archive.read(blobLoc, buffers, &dtd_, &pass);
@@ -36,8 +34,7 @@ Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named) {
 
 void RestoreItemWorker::requestArchivedObjects(const Node& node) {
   const auto request = [&](const BlobLoc& blobLoc) {
-    if (!pass.stopToken().stop_requested() && pass.restore.archive->request(blobLoc, &pass))
-      ++pass.restore.objectsRequested;
+    if (!pass.stopRequested() && pass.restore.archive->request(blobLoc, &pass)) ++pass.restore.objectsRequested;
   };
   for (const BlobLoc& blobLoc : node.dataBlobLocs) request(blobLoc);
   for (const BlobLoc& blobLoc : node.xattrsBlobLocs) request(blobLoc);

@@ -484,7 +484,7 @@ struct Archive final : ArchiveRetriever {
   Result<ByteView> read(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                         OpDelegate* opDelegate) override {
     const std::unique_lock lock(mutex);
-    if (!requested.contains(blobLoc.blobIdentifier)) return fail("Archive", kNotDownloadableYet, "archived");
+    if (!requested.contains(blobLoc.blobIdentifier)) return fail("Archive", code::kArchived, "archived");
     return ArchiveRetriever::read(blobLoc, buffers, dtd, opDelegate);
   }
   std::mutex mutex;

@@ -12,10 +12,10 @@ namespace kiv {
 constexpr size_t kThreadCount = 5;
 
 void Restore::errorOccurred(const Error& error, const std::string& path) {
-  if (error.code() == ActivityJob::kStopped) {
+  if (error.code() == code::kStopped) {
     constexpr const char* kText = "Abort requested";
-    if (!job.stopToken().stop_requested() || loggedAbort.exchange(true)) return;
-    if (manner.countsStop) return job.recordError(Error(RestorePass::errorDomain, ActivityJob::kStopped, kText), kText);
+    if (!job.stopRequested() || loggedAbort.exchange(true)) return;
+    if (manner.countsStop) return job.recordError(Error(RestorePass::errorDomain, code::kStopped, kText), kText);
     return job.log.writeLine(kText);
   }
   if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOSPC)) diskWasFull = true;
@@ -28,10 +28,11 @@ void Restore::errorOccurred(const Error& error, const std::string& path) {
 }
 
 RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
-    : restore(restore),
+    : Stoppable(errorDomain),
+      restore(restore),
       requestsArchivedObjects(requestsArchivedObjects),
       stack(kThreadCount),
-      userStop_(restore.job.stopToken(), [this] { stop_.request_stop(); }) {}
+      userStop_(restore.job.stopToken(), [this] { requestStop(); }) {}
 
 void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
   remainingDirectories_ = static_cast<size_t>(std::ranges::count(selectedItems, 0u, &NodeRestoreItem::index));
@@ -55,13 +56,8 @@ bool RestorePass::stopForRequests() {
   if (restore.requestedArchivedObjects) return false;
   if (!stoppedForRequests_.exchange(true))
     LOG_INFO("found an unexpected Glacier object; requesting all objects be made downloadable");
-  stop_.request_stop();
+  requestStop();
   return true;
-}
-
-Result<> RestorePass::opShouldContinue() {
-  if (stop_.stop_requested()) return fail(errorDomain, ActivityJob::kStopped, "abort requested");
-  return {};
 }
 
 }  // namespace kiv

@@ -67,7 +67,7 @@ struct Restore {
 };
 
 // Any thread.
-class RestorePass final : public OpDelegate {
+class RestorePass final : public Stoppable {
  public:
   static constexpr std::string_view errorDomain = "RestoreJobErrorDomain";
 
@@ -81,16 +81,13 @@ class RestorePass final : public OpDelegate {
   // Somebody met an object that must be requested. True when nobody has done that: then this pass is over.
   bool stopForRequests();
   bool wasStoppedForRequests() const { return stoppedForRequests_; }
-  std::stop_token stopToken() const { return stop_.get_token(); }
-  Result<> opShouldContinue() override;
 
   Restore& restore;
   const bool requestsArchivedObjects;
   WorkStack<NodeRestoreItem> stack;
 
  private:
-  std::stop_source stop_;  // the pass's own; the user's stop leads to it
-  const std::stop_callback<std::function<void()>> userStop_;
+  const std::stop_callback<std::function<void()>> userStop_;  // leads to that of the pass
   std::atomic<bool> stoppedForRequests_ = false;
   std::atomic<size_t> remainingDirectories_ = 0;
 };

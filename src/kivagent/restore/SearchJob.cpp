@@ -18,7 +18,8 @@ constexpr std::ptrdiff_t kMostPoppedResults = 1000;
 
 SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string searchText,
                      StorageLocationWithDbId storageLocationWithDbId, const StorageServices& services)
-    : plans_(std::move(activeBackupPlans)),
+    : Stoppable(errorDomain),
+      plans_(std::move(activeBackupPlans)),
       searchText_(std::move(searchText)),
       storageLocationWithDbId_(std::move(storageLocationWithDbId)),
       services_(services),
@@ -27,7 +28,7 @@ SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string sear
     threads_.emplace_back([this, &plan] {
       auto searched = withinMemory([&] { return searchBackupPlan(plan); });
       // What a stop interrupts fails in its own words.
-      if (!searched && stop_.stop_requested()) searched = opShouldContinue();
+      if (!searched && stopRequested()) searched = opShouldContinue();
       if (!searched) LOG_ERROR("search error: {}", searched.error());
       const std::lock_guard lock(mutex_);
       if (!searched) results_.push_back({.error = searched.error()});
@@ -54,11 +55,6 @@ Result<> SearchJob::backupSetDBSearchResultFound(SearchResult result) {
   return {};
 }
 
-Result<> SearchJob::opShouldContinue() {
-  if (stop_.stop_requested()) return fail(errorDomain, -7, "abort requested");
-  return {};
-}
-
 Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
   StorageLocation location = TRY(storageLocationWithDbId_(plan.storageLocationDbId.value_or(0)));
   const int64_t locationDbId = location.dbId.value_or(0);
@@ -76,7 +72,7 @@ Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
   const auto readRecord = [&](const std::string& path) {
     return reader.backupRecordWithRelativePath(path, false, this);
   };
-  const std::stop_callback interrupt(stop_.get_token(), [&] { index->interrupt(); });
+  const std::stop_callback interrupt(stopToken(), [&] { index->interrupt(); });
   TRY(opShouldContinue());
   return searchFor(*index, searchText_, readRecord, locationDbId, *this);
 }

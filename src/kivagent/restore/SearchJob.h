@@ -3,7 +3,6 @@
 #include <deque>
 #include <functional>
 #include <mutex>
-#include <stop_token>
 #include <string>
 #include <thread>
 #include <vector>
@@ -16,7 +15,7 @@ namespace kiv {
 
 // Looks for files and directories by name in the backup sets of several plans, all at once: in their local indexes, so
 // a plan that has none yet finds nothing. Starts when it is made. Any thread; its end waits for its threads.
-class SearchJob final : private BackupSetDBSearchDelegate, private OpDelegate {
+class SearchJob final : private BackupSetDBSearchDelegate, private Stoppable {
  public:
   static constexpr std::string_view errorDomain = "SearchJobErrorDomain";
   using StorageLocationWithDbId = std::function<Result<StorageLocation>(int64_t)>;
@@ -30,18 +29,16 @@ class SearchJob final : private BackupSetDBSearchDelegate, private OpDelegate {
     bool searchIsComplete = false;      // there will be no more
   };
   Results popResults();
-  void cancel() { stop_.request_stop(); }  // without waiting for the end
+  void cancel() { requestStop(); }  // without waiting for the end
 
  private:
   Result<> backupSetDBSearchResultFound(SearchResult result) override;
-  Result<> opShouldContinue() override;
   Result<> searchBackupPlan(const BackupPlan& plan);
 
   const std::vector<BackupPlan> plans_;
   const std::string searchText_;
   const StorageLocationWithDbId storageLocationWithDbId_;
   const StorageServices services_;
-  std::stop_source stop_;
 
   std::mutex mutex_;  // guards the two below
   std::deque<SearchResult> results_;

@@ -128,7 +128,7 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     TreeRestoreItem* const parent = directory->parent_.get();
     if (!parent) return worker.pass.selectedDirectoryDidFinish();
     // A directory that a stop left incomplete must not look finished.
-    if (worker.pass.stopToken().stop_requested()) return;
+    if (worker.pass.stopRequested()) return;
     const Node& node = directory->node();
     const bool isDescribed = node.computerOSType != Node::kMacOS || node.mac_st_mode != 0;
     if (worker.pass.requestsArchivedObjects) {

@@ -5,7 +5,7 @@ namespace kiv {
 Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content) {
   if (prepared.decryptor) return prepared.decryptor->decrypt(content, true);
   if (textOf(content).starts_with(envelope::kMagic))
-    return fail(RunControl::errorDomain, KeySet::kWrongPassword,
+    return fail(RunControl::errorDomain, code::kWrongPassword,
                 "encountered encrypted data but no encryption password available");
   return content;
 }
@@ -20,16 +20,16 @@ Result<> writeSetFile(Run& run, const PreparedRun& prepared, CachedFile& file, c
 
 Result<> storeBackupPlan(Run& run, const PreparedRun& prepared) {
   CachedFile file(*prepared.slfs, prepared.plan.planUUID, BackupSetPaths(prepared.plan.planUUID).backupPlan());
-  constexpr int64_t kNoPlan = -47;
   const auto isCurrent = file.read(&run.control, [&](const CachedFile::Content& content) -> Result<bool> {
     Bytes stored = TRY(content.all());
     const Bytes bytes = TRY(decryptSetFile(prepared, std::move(stored)));
     const auto json = json::parse(bytes);
-    if (!json || !json->is_object()) return fail(RunControl::errorDomain, kNoPlan, file.relativePath() + " is damaged");
+    if (!json || !json->is_object())
+      return fail(RunControl::errorDomain, code::kDamaged, file.relativePath() + " is damaged");
     return BackupPlan::fromJSON(*json).isEqualToBackupPlan(prepared.plan);
   });
   if (!isCurrent && !isCurrent.error().isNotFound() &&
-      !isCurrent.error().isErrorWithDomain(RunControl::errorDomain, kNoPlan))
+      !isCurrent.error().isErrorWithDomain(RunControl::errorDomain, code::kDamaged))
     return fail(isCurrent.error());
   if (!run.request.backsUp()) return {};
 

@@ -33,7 +33,7 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
   if (error.code() == kInternalError) return internalErrorText();
   // Premium storage goes by both names.
   if (error.isErrorWithDomain("VEZRequestErrorDomain", 500) || error.isErrorWithDomain("KPSRequestErrorDomain", 500) ||
-      error.isErrorWithDomain(StorageLocationFS::errorDomain, StorageLocationFS::kCorruptBuffer))
+      error.isErrorWithDomain(StorageLocationFS::errorDomain, code::kDamaged))
     return error.description();
   return std::nullopt;
 }
@@ -48,7 +48,7 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
     return {.error = Error(RunControl::errorDomain, -1, text), .stopReason = text, .removedFromSubscription = true};
   }
   if (error.isErrorWithDomain(kURLErrorDomain, kCancelled)) return {.kind = Kind::drop, .error = error};
-  if (error.code() == RunControl::kStopped) return {.kind = Kind::stopped, .error = error};
+  if (error.code() == code::kStopped) return {.kind = Kind::stopped, .error = error};
 
   ErrorTreatment treatment{.error = error, .stopReason = stopReason(error, context.subject)};
   if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)

@@ -54,7 +54,7 @@ bool RunControl::waitWhilePaused(const std::stop_token& stop) const {
 Result<> RunControl::opShouldContinue() {
   if (!stopRequested() && check_)
     if (const auto checked = check_(); !checked) stop(checked.error().description());
-  if (stopRequested()) return fail(errorDomain, kStopped, stopReason().value_or(""));
+  if (stopRequested()) return fail(errorDomain, code::kStopped, stopReason().value_or(""));
   return {};
 }
 

@@ -9,7 +9,7 @@
 #include <stop_token>
 #include <string>
 
-#include "core/http/DataTransferDelegate.h"
+#include "core/base/OpDelegate.h"
 
 namespace kiv {
 
@@ -18,7 +18,6 @@ namespace kiv {
 class RunControl final : public OpDelegate {
  public:
   static constexpr std::string_view errorDomain = "BackupRunnerErrorDomain";
-  static constexpr int64_t kStopped = -7;
   static constexpr std::string_view kRestarting = "Restarting";  // the reason of a restart
 
   // What is checked besides, by whoever asks whether to go on; its error stops the run. Set before the run starts.

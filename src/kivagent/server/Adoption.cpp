@@ -197,7 +197,7 @@ std::string nameOfKiv5Plan(const StorageLocation& location) {
 
 Result<BackupPlan> planOfKiv5Set(KivServer& server, const FoundSet& set, PasswordCheck check) {
   if (set.encryptionPassword.empty())
-    return fail(KivServer::errorDomain, KeySet::kWrongPassword, "missing password for " + set.uuid);
+    return fail(KivServer::errorDomain, code::kWrongPassword, "missing password for " + set.uuid);
   if (check == PasswordCheck::now) {
     OpDelegate& opDelegate = server.opDelegate();
     const KeySet keySet =

@@ -55,7 +55,7 @@ TEST_F(AdoptionTest, TakesOverTheSetOfAnotherComputer) {
   const int64_t location = *old.storageLocationDbId;
   EXPECT_THAT(adoptBackupSet(*server_, location, old.planUUID, "p").error().description(), HasSubstr("already"));
   valueOf(deleteBackupPlan(*server_, *old.planDbId));
-  EXPECT_EQ(adoptBackupSet(*server_, location, old.planUUID, "wrong").error().code(), KeySet::kWrongPassword);
+  EXPECT_EQ(adoptBackupSet(*server_, location, old.planUUID, "wrong").error().code(), code::kWrongPassword);
   EXPECT_EQ(valueOf(server_->plans.activeBackupPlans()).size(), 0);
 
   const BackupPlan plan = valueOf(adoptBackupSet(*server_, location, old.planUUID, "p"));
@@ -81,7 +81,7 @@ TEST_F(AdoptionTest, TakesOverTheSetOfAnotherComputer) {
 TEST_F(AdoptionTest, MakesAPlanOfTheNewestVersion6Backup) {
   const int64_t location = *addLocation().dbId;
   const std::string uuid = makeSet("kiv60", "--password p --disk DISK --select /a:b/c --storage-class STANDARD_IA");
-  EXPECT_EQ(adoptBackupSet(*server_, location, uuid, "").error().code(), KeySet::kWrongPassword);
+  EXPECT_EQ(adoptBackupSet(*server_, location, uuid, "").error().code(), code::kWrongPassword);
   const BackupPlan plan = valueOf(adoptBackupSet(*server_, location, uuid, "p"));
   EXPECT_EQ(plan.planUUID, uuid);
   EXPECT_EQ(plan.name, "Old plan");
@@ -121,7 +121,7 @@ TEST_F(AdoptionTest, GivesVersion5SetsTheirFoldersAndKeys) {
     const std::string uuid = stringWithRandomUUID(), directory = at("location") + "/" + uuid;
     makeSet("kiv5", fmt::format("--password p --uuid {} {}", uuid, options));
     for (const char* wrong : {"", "wrong"})
-      EXPECT_EQ(adoptBackupSet(*server_, location, uuid, wrong).error().code(), KeySet::kWrongPassword);
+      EXPECT_EQ(adoptBackupSet(*server_, location, uuid, wrong).error().code(), code::kWrongPassword);
     BackupPlan plan = valueOf(adoptBackupSet(*server_, location, uuid, "p"));
     EXPECT_EQ(plan.name, "To location");
     EXPECT_TRUE(plan.needsKiv5Buckets);
@@ -131,7 +131,7 @@ TEST_F(AdoptionTest, GivesVersion5SetsTheirFoldersAndKeys) {
     // A password that nobody has checked.
     const auto stored = Secret::encryptionPasswordForBackupPlanDbId(*plan.planDbId);
     valueOf(server_->secrets.save(stored, "wrong"));
-    EXPECT_EQ(addKiv5Buckets(*server_, *plan.planDbId).error().code(), KeySet::kWrongPassword);
+    EXPECT_EQ(addKiv5Buckets(*server_, *plan.planDbId).error().code(), code::kWrongPassword);
     EXPECT_FALSE(std::filesystem::exists(directory + "/encryptedkeyset.dat"));
     valueOf(server_->secrets.save(stored, "p"));
 

@@ -23,8 +23,8 @@ static Result<KeySet> openKeySet(KivServer& server, const StorageLocationFS& slf
   const auto planDbId = TRY(activePlanDbId(server, request.storageLocationDbId, request.computerUUID));
   auto keySet = openKiv5KeySet(slfs, request.computerUUID, planDbId, server.secrets, &server.opDelegate(),
                                request.encryptionPassword);
-  if (!keySet && !request.encryptionPassword && keySet.error().code() == KeySet::kWrongPassword)
-    return fail(KivServer::errorDomain, KeySet::kWrongPassword, "no encryption password found");
+  if (!keySet && !request.encryptionPassword && keySet.error().code() == code::kWrongPassword)
+    return fail(KivServer::errorDomain, code::kWrongPassword, "no encryption password found");
   return keySet;
 }
 

@@ -24,7 +24,7 @@ namespace {
 
 bool isSignOfWrongKeys(const Error& error) {
   constexpr int64_t kNoCommit = -20;  // it could be decrypted, by chance
-  return error.code() == KeySet::kWrongPassword || error.code() == kNoCommit;
+  return error.code() == code::kWrongPassword || error.code() == kNoCommit;
 }
 
 // Reads the newest backup of some folder. One that is damaged alone says nothing.
@@ -45,7 +45,7 @@ Result<> checkKeys(KivServer& server, const StorageLocation& location, const Sto
     areSuspect |= isSignOfWrongKeys(commit.error());
   }
   if (!areSuspect) return {};
-  return fail(KivServer::errorDomain, KeySet::kWrongPassword, "The encryption password is wrong");
+  return fail(KivServer::errorDomain, code::kWrongPassword, "The encryption password is wrong");
 }
 
 // Version 5 locked the same keys in another form.

@@ -104,7 +104,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
 }
 
 KivServer::~KivServer() {
-  opDelegate_.stop.request_stop();
+  opDelegate_.requestStop();
 }
 
 void KivServer::prepareDirectories() {
@@ -119,11 +119,6 @@ void KivServer::prepareDirectories() {
   AWSArchiveRetriever::discardEarlierOutputs();
   if (const auto marked = markAsCache(directory + "/cache.noindex"); !marked)
     LOG_WARN("failed to exclude cache.noindex directory from backups: {}", marked.error());
-}
-
-Result<> KivServer::EndWithAgent::opShouldContinue() {
-  if (stop.stop_requested()) return fail(errorDomain, -7, "The agent is ending");
-  return {};
 }
 
 Result<OpenedLocation> KivServer::openLocation(int64_t storageLocationDbId) {
@@ -224,7 +219,7 @@ void KivServer::scheduleWakeUps() {
 }
 
 void KivServer::stop() {
-  opDelegate_.stop.request_stop();
+  opDelegate_.requestStop();
   noBackupsAlerter_.reset();
   crashReports_.request_stop();
   agent.stop();

@@ -9,7 +9,6 @@
 #include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/MainQueue.h"
-#include "core/http/AwaitedOpDelegate.h"
 #include "kivagent/activity/BackupSetLocks.h"
 #include "kivagent/activity/NoBackupsAlerter.h"
 #include "kivagent/activity/RecordsInUse.h"
@@ -75,9 +74,9 @@ class KivServer final : public NoBackupsAlerterHost,
   void notifyListenersNoBackups(const BackupPlan& plan, int64_t days) override;
 
  private:
-  struct EndWithAgent final : AwaitedOpDelegate {
-    Result<> opShouldContinue() override;
-    std::stop_source stop;
+  struct EndWithAgent final : Stoppable {
+    using Stoppable::Stoppable;
+    bool isAwaited() const override { return true; }
   };
 
   void prepareDirectories();
@@ -95,7 +94,7 @@ class KivServer final : public NoBackupsAlerterHost,
 
   mutable std::mutex mutex_;  // guards initErrors_
   std::vector<Error> initErrors_;
-  EndWithAgent opDelegate_;
+  EndWithAgent opDelegate_{errorDomain, "The agent is ending"};
   SystemMountTable mountTable_;
   SystemShareMounter shareMounter_;
 

@@ -120,7 +120,7 @@ Result<Json> googleSharedDrivesJSON(KivServer& server, const std::string& emailA
                                     const std::string& refreshToken) {
   const GoogleDrive drive(server.cloud, {}, {emailAddress, refreshToken});
   auto drives = drive.sharedDrives(nullptr);
-  if (!drives && drives.error().code() == -12) return Json::array();
+  if (!drives && drives.error().code() == code::kRefused) return Json::array();
   return drives;
 }
 

@@ -227,7 +227,7 @@ Result<> sendTestEmail(KivServer& server, const Json& request) {
 // At every moment this computer knows the key of the stored key set, whether that is the old one or the new one.
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
-  if (!plan.isEncrypted) return fail(KivServer::errorDomain, -12, "Backup plan is not encrypted");
+  if (!plan.isEncrypted) return fail(KivServer::errorDomain, code::kRefused, "Backup plan is not encrypted");
   if (plan.managed) return failure("The encryption password of this backup plan is set by the computer's group.");
   if (newPassword.empty()) return failure("missing encryptionPassword");
   const BackupSetPaths paths(plan.planUUID);

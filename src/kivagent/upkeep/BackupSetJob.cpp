@@ -34,7 +34,7 @@ void BackupSetJob::run() {
 }
 
 void BackupSetJob::errorOccurred(const Error& error) {
-  if (error.isErrorWithDomain(kind_.errorDomain, ActivityJob::kStopped)) return;
+  if (error.isErrorWithDomain(kind_.errorDomain, code::kStopped)) return;
   LOG_ERROR("{} of backup set {}: {}", lowercase(kind_.name), request_.backupSetUUID, error);
   job_.recordError(error, kind_.beforeError + error.description());
 }

@@ -23,7 +23,7 @@ Result<KeySet> VumSecrets::keySet() const {
   const auto keys = unlockKeys(*file, "KIV_ENCRYPTED_MASTER_KEYS", keySetPassword());
   constexpr int64_t kCannotOpen = -40;  // this product's code
   if (!keys)
-    return fail(KeySet::errorDomain, keys.error().code() == KeySet::kWrongPassword ? kCannotOpen : -1,
+    return fail(KeySet::errorDomain, keys.error().code() == code::kWrongPassword ? kCannotOpen : -1,
                 keys.error().description());
   if (keys->size() != 96)
     return fail(KeySet::errorDomain, kCannotOpen,

@@ -60,7 +60,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   const std::string message = json::text(*parsed, "message").value_or(fmt::format("HTTP error {}", reply.status));
   int64_t code = reply.status;
   if (code == 400) code = codeOfBadRequest(message);
-  if (code == 403) code = -12;
+  if (code == 403) code = code::kRefused;
   if (code == 404) code = -2;
   Error error(AmazonDrive::kErrorDomain, code, code == -2 ? request.forLog() + " not found" : message);
   error = error.with(kIsOverwrite, int64_t{isOverwrite});

@@ -35,7 +35,7 @@ std::optional<Error> errorOf(const CloudRequest&, const CloudReply& reply) {
     info["b2RetryAfter"] = int64_t{std::strtoll(seconds.c_str(), nullptr, 10)};
   int64_t code = reply.status;
   if (code == 404) code = -2;
-  if (code == 403) code = -12;
+  if (code == 403) code = code::kRefused;
   if (b2Code == "storage_cap_exceeded") code = -39;
   return Error(B2::kErrorDomain, code, std::move(info));
 }

@@ -9,8 +9,8 @@
 
 #include "core/base/Date.h"
 #include "core/base/Json.h"
+#include "core/base/OpDelegate.h"
 #include "core/base/Result.h"
-#include "core/http/DataTransferDelegate.h"
 
 namespace kiv {
 

@@ -7,7 +7,6 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
-#include "core/http/AwaitedOpDelegate.h"
 #include "core/http/URL.h"
 #include "storage/LongestObject.h"
 

@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "core/base/ZoLog.h"
-#include "core/http/AwaitedOpDelegate.h"
 #include "core/http/TestHTTPServer.h"
 #include "storage/cloud/TestCloudClock.h"
 
@@ -115,8 +114,9 @@ TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
 }
 
 TEST_F(CloudClientTest, AnswersSoonWhenSomebodyWaits) {
-  struct : AwaitedOpDelegate {
+  struct : OpDelegate {
     Result<> opShouldContinue() override { return {}; }
+    bool isAwaited() const override { return true; }
   } delegate;
   for (OpDelegate* opDelegate : {static_cast<OpDelegate*>(nullptr), static_cast<OpDelegate*>(&delegate)})
     for (const int status : {0, 429}) {

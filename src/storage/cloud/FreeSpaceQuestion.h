@@ -2,17 +2,18 @@
 
 #include <chrono>
 
-#include "core/http/AwaitedOpDelegate.h"
+#include "core/base/OpDelegate.h"
 
 namespace kiv {
 
 // How much room there is helps a run, but isn't worth a long wait for a silent service, which would hold up a stop.
-class FreeSpaceQuestion final : public AwaitedOpDelegate {
+class FreeSpaceQuestion final : public OpDelegate {
  public:
   Result<> opShouldContinue() override {
     if (Clock::now() < end_) return {};
     return fail(kURLErrorDomain, -1001, "The service doesn't say how much space is free.");
   }
+  bool isAwaited() const override { return true; }
 
  private:
   using Clock = std::chrono::steady_clock;

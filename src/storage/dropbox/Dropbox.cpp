@@ -34,7 +34,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     code = -26;
     text = "Kiv does not have access to this Dropbox account. Please renew the access token of the storage location.";
   } else if (code == 403) {
-    code = -12;
+    code = code::kRefused;
   } else if (code == 404 || (code == 409 && isNotFound(*parsed))) {
     code = -2;
   } else if (text.contains("too_many_write_operations")) {

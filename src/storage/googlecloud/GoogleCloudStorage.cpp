@@ -33,7 +33,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     return Error(GoogleCloudStorage::kErrorDomain, reply.status,
                  reply.status == 403 ? request.forLog() + ": Forbidden"
                                      : fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
-  const int64_t code = reply.status == 403 ? -12 : json::integer(*error, "code").value_or(reply.status);
+  const int64_t code = reply.status == 403 ? code::kRefused : json::integer(*error, "code").value_or(reply.status);
   ErrorInfo info{{"errorCode", code}};
   if (const auto message = json::text(*error, "message"))
     info["errorMessage"] = info[std::string(kDescriptionKey)] = *message;
@@ -305,7 +305,7 @@ Result<uint64_t> GoogleCloudStorage::readContentsOfRange(std::optional<ByteRange
 }
 
 Result<bool> GoogleCloudStorage::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
-  return testTokenByListing(path, {-26, -12, 401}, refusal);
+  return testTokenByListing(path, {-26, code::kRefused, 401}, refusal);
 }
 
 // --- Writing ---
@@ -401,7 +401,7 @@ Result<> GoogleCloudStorage::lockFileAtPath(const std::string& path, Date until,
   const auto locked = call("PATCH", TRY(Address::of(path)).resource() + "?overrideUnlockedRetention=true", path,
                            opDelegate, {{"retention", retentionUntil(until)}});
   if (locked) return {};
-  if (locked.error().code() != -12) return fail(locked.error());
+  if (locked.error().code() != code::kRefused) return fail(locked.error());
   // Nobody can shorten a lock, and one that lasts longer will do.
   const auto metadata = metadataOfObjectAtPath(path, opDelegate);
   const auto date = metadata ? lockOf(*metadata) : std::nullopt;

@@ -35,7 +35,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   const Json* const error = json::object(*parsed, "error");
   const std::string text = error ? json::text(*error, "message").value_or("") : std::string(textOf(reply.body));
   int64_t code = error ? json::integer(*error, "code").value_or(reply.status) : reply.status;
-  if (reply.status == 403) code = -12;
+  if (reply.status == 403) code = code::kRefused;
   if (reply.status == 404) code = -2;
   const Json* const details = error ? json::array(*error, "errors") : nullptr;
   const std::string reason =
@@ -54,7 +54,7 @@ bool isRateLimit(const Error& error) {
 
 // Also a limit comes as a 403.
 bool isForbidden(const Error& error) {
-  return error.isErrorWithDomain(GoogleDrive::kErrorDomain, -12) && !isRateLimit(error);
+  return error.isErrorWithDomain(GoogleDrive::kErrorDomain, code::kRefused) && !isRateLimit(error);
 }
 
 constexpr CloudRules kRules{

@@ -6,7 +6,7 @@
 #include <set>
 #include <string>
 
-#include "core/http/DataTransferDelegate.h"
+#include "core/base/OpDelegate.h"
 #include "core/sqlite/Database.h"
 #include "storage/Item.h"
 

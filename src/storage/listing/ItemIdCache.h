@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "core/http/DataTransferDelegate.h"
+#include "core/base/OpDelegate.h"
 #include "core/sqlite/Database.h"
 #include "storage/Item.h"
 

@@ -9,7 +9,6 @@
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/QuickXorHash.h"
-#include "core/http/AwaitedOpDelegate.h"
 #include "storage/cloud/CloudRead.h"
 #include "storage/cloud/FreeSpaceQuestion.h"
 

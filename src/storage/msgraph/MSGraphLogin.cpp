@@ -20,7 +20,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
                  fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
   }
 
-  int64_t code = reply.status == 403 ? -12 : reply.status == 404 ? -2 : reply.status;
+  int64_t code = reply.status == 403 ? code::kRefused : reply.status == 404 ? -2 : reply.status;
   ErrorInfo info;
   std::string text = fmt::format("HTTP error {}", reply.status);
   if (const Json* const details = json::object(*parsed, "error")) {

@@ -51,7 +51,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   };
   if (reply.status == 404) return failure(-2, fmt::format("{} not found", objectOf(request)));
   if (reply.status == 403 && code == "InvalidObjectState" && request.method == "GET")
-    return failure(S3Service::kNotDownloadable, fmt::format("{} not downloadable", objectOf(request)));
+    return failure(code::kArchived, fmt::format("{} not downloadable", objectOf(request)));
   const Error error =
       failure(S3Service::kHTTPError,
               message.empty() ? fmt::format("{}: the service answered with status {}", objectOf(request), reply.status)

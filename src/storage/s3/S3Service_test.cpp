@@ -107,7 +107,7 @@ TEST_F(S3ServiceTest, RepeatsOnlyWhatCanGetBetter) {
            Case{403, "AccessDenied", 1, S3Service::kHTTPError},
            Case{501, "NotImplemented", 1, S3Service::kHTTPError},
            Case{503, "GlacierExpeditedRetrievalNotAvailable", 1, S3Service::kHTTPError},
-           Case{403, "InvalidObjectState", 1, S3Service::kNotDownloadable},
+           Case{403, "InvalidObjectState", 1, code::kArchived},
            Case{404, "NoSuchKey", 1, -2},
        }) {
     replies_ = {{.status = status, .body = errorBody(code)}};
