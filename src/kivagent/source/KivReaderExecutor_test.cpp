@@ -50,9 +50,10 @@ TEST_F(KivReaderExecutorTest, SurvivesBadHelpers) {
   EXPECT_EQ(second.number, first.number);
   EXPECT_FALSE(talkative.read(first, buffer));
 
-  KivReaderExecutor dying(me_, helperWith({opened}, "exit"));
+  // One that ends when it is asked for a path with a line break.
+  KivReaderExecutor dying(me_, helperWith({opened}, "read -r request"));
   EXPECT_TRUE(dying.openPath("/a"));
-  EXPECT_FALSE(dying.openPath("/a"));
+  EXPECT_FALSE(dying.openPath("/a\n"));
   EXPECT_TRUE(dying.openPath("/a"));
 
   KivReaderExecutor silent(me_, helperWith({}, "exec sleep 100"), nullptr, std::chrono::milliseconds(50));
