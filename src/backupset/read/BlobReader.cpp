@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "backupset/read/PackRecord.h"
 #include "core/codec/Compression.h"
+#include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/SHA1Hash.h"
@@ -12,14 +15,20 @@ namespace kiv {
 
 Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                            bool stretchEncryptionKey, int32_t compressionType,
-                                                           Buffer& into) const {
-  ByteView object = buffers.encryptedCompressedBuffer.first(encryptedCompressedLength);
-  if (decryptor_) {
-    Buffer& compressed = buffers.compressedBuffer;
-    const uint64_t length = TRY(decryptor_->decrypt(object, compressed, stretchEncryptionKey));
-    object = compressed.first(length);
+                                                           bool keepsStored) const {
+  ByteSpan stored = buffers.encryptedCompressedBuffer.span().first(encryptedCompressedLength);
+  if (!decryptor_) return uncompress(stored, compressionType, buffers.plaintextBuffer);
+  if (keepsStored) {
+    TRY(buffers.compressedBuffer.growToAtLeast(stored.size()));
+    std::ranges::copy(stored, buffers.compressedBuffer.bytes());
+    stored = buffers.compressedBuffer.span().first(stored.size());
   }
-  return uncompress(object, compressionType, into);
+  const ByteView object = TRY(decryptor_->decryptInPlace(stored, stretchEncryptionKey));
+  if (compressionType == kLZ4Compressed && !keepsStored) {
+    const uint64_t length = TRY(LZ4Compressor::lz4InflateInPlace(object, buffers.encryptedCompressedBuffer));
+    return buffers.encryptedCompressedBuffer.first(length);
+  }
+  return uncompress(object, compressionType, buffers.plaintextBuffer);
 }
 
 bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaintext) const {
@@ -38,11 +47,9 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
   const std::string& name = blobLoc.blobIdentifier;
   const bool mayBeNamedByStored = !decryptor_ || decryptor_->keySet().encryptionVersion() == 1;
   const bool isOneOfSeveral = isInPackOfVersion5(blobLoc);
-  // Where the stored form is not asked for again, its memory is enough for the plaintext, too.
-  Buffer& into = mayBeNamedByStored || isOneOfSeveral ? buffers.plaintextBuffer : buffers.encryptedCompressedBuffer;
   const auto read = [&](int32_t compressionType) {
     return decryptAndUncompressBufferSet(buffers, encryptedCompressedLength, blobLoc.stretchEncryptionKey,
-                                         compressionType, into);
+                                         compressionType, mayBeNamedByStored || isOneOfSeveral);
   };
   const auto likeliest = read(blobLoc.compressionType);
   if (mayBeNamedByStored) {

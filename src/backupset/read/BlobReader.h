@@ -13,11 +13,11 @@ class BlobReader final {
   // No decryptor for a backup set that is not encrypted. It must outlive the reader.
   explicit BlobReader(const Decryptor* decryptor) : decryptor_(decryptor) {}
 
-  // Takes the first bytes of the encryptedCompressedBuffer. What is compressed is uncompressed into `into`, which may
-  // be that buffer, too, if there is a decryptor. The plaintext lies in one of them all, until that is used again.
+  // Takes the first bytes of the encryptedCompressedBuffer, which are lost unless they are kept. The plaintext lies in
+  // one of the buffers, until that is used again.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  bool stretchEncryptionKey, int32_t compressionType,
-                                                 Buffer& into) const;
+                                                 bool keepsStored) const;
   // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't: that is
   // code::kDamaged, too.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,

@@ -24,7 +24,7 @@ TEST(BlobReader, OpensEveryForm) {
 
       const BlobReader reader(encrypted ? decryptor.get() : nullptr);
       auto read = [&](int32_t as) {
-        return reader.decryptAndUncompressBufferSet(buffers, object.size(), true, as, buffers.plaintextBuffer);
+        return reader.decryptAndUncompressBufferSet(buffers, object.size(), true, as, true);
       };
       EXPECT_EQ(textOf(read(type).value()), text) << encrypted << type;
       EXPECT_FALSE(read(3));

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "core/codec/GZip.h"
 #include "core/codec/LZ4Compressor.h"
 
@@ -62,6 +64,26 @@ TEST(LZ4Compressor, SameBytesAsEver) {
   EXPECT_EQ(LZ4Compressor::lz4Deflate(fox()).value(), fromHex(kLZ4));
   const uint64_t length = LZ4Compressor::lz4Deflate(fox(), buffer).value();
   EXPECT_TRUE(std::ranges::equal(buffer.first(length), fromHex(kLZ4)));
+}
+
+TEST(LZ4Compressor, InflatesInPlace) {
+  std::minstd_rand random(1);
+  Buffer buffer("test");
+  for (const size_t length : {0, 1, 300, 70'000, 3'000'000})
+    for (int mix = 0; mix < 30; ++mix) {  // of stretches that can be compressed, and others that can't
+      Bytes plaintext;
+      while (plaintext.size() < length) {
+        const bool isNoise = mix == 0 || (mix > 1 && random() % 2);
+        for (size_t left = std::min<size_t>(length - plaintext.size(), random() % length + 1); left > 0; --left)
+          plaintext.push_back(isNoise ? static_cast<uint8_t>(random() >> 8) : 'x');
+      }
+      const Bytes compressed = LZ4Compressor::lz4Deflate(plaintext).value();
+      const size_t start = random() % 200;
+      std::ranges::copy(compressed, buffer.bytes() + start);
+      const auto inflated =
+          LZ4Compressor::lz4InflateInPlace(buffer.first(start + compressed.size()).subspan(start), buffer);
+      ASSERT_TRUE(inflated && std::ranges::equal(buffer.first(*inflated), plaintext)) << length << " " << mix;
+    }
 }
 
 TEST(LZ4Compressor, RefusesWrongLengthsWithoutMemoryForThem) {

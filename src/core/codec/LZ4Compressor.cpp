@@ -97,4 +97,18 @@ Result<uint64_t> LZ4Compressor::lz4Inflate(ByteView compressed, Buffer& into) {
   return length;
 }
 
+Result<uint64_t> LZ4Compressor::lz4InflateInPlace(ByteView compressed, Buffer& buffer) {
+  if (compressed.empty()) return 0;
+  const size_t length = TRY(declaredLength(compressed));
+  // The plaintext grows towards the rest of the block, which has to stay ahead of it. What can't be compressed is
+  // longer than its plaintext, by one byte in 255.
+  const size_t start = static_cast<size_t>(compressed.data() - buffer.bytes());
+  const size_t end = std::max(length + length / 128 + 64, start + compressed.size());
+  TRY(buffer.growToAtLeast(end));
+  const ByteSpan moved = buffer.span().first(end).last(compressed.size());
+  std::memmove(moved.data(), buffer.bytes() + start, moved.size());
+  TRY(inflate(moved, buffer.span().first(length)));
+  return length;
+}
+
 }  // namespace kiv

@@ -19,6 +19,8 @@ struct LZ4Compressor {
   // Into a buffer, which is grown as needed. The result is the length written, from `start` on.
   static Result<uint64_t> lz4Deflate(ByteView plaintext, Buffer& into, uint64_t start = 0);
   static Result<uint64_t> lz4Inflate(ByteView compressed, Buffer& into);
+  // The same for what lies in that buffer, and is lost.
+  static Result<uint64_t> lz4InflateInPlace(ByteView compressed, Buffer& buffer);
 };
 
 }  // namespace kiv

@@ -22,9 +22,10 @@ Result<Bytes> Decryptor::decrypt(ByteView object, bool stretchEncryptionKey) con
   return plaintext;
 }
 
-Result<uint64_t> Decryptor::decrypt(ByteView object, Buffer& into, bool stretchEncryptionKey) const {
-  TRY(into.growToAtLeast(object.size()));
-  return decrypt(object, into.span(), stretchEncryptionKey);
+Result<ByteView> Decryptor::decryptInPlace(ByteSpan object, bool stretchEncryptionKey) const {
+  const ByteSpan data = object.subspan(versionOneKeys_ ? 0 : std::min(encryptedBlobHeaderLength, object.size()));
+  const size_t length = TRY(decrypt(object, data, stretchEncryptionKey));
+  return data.first(length);
 }
 
 Result<size_t> Decryptor::decrypt(ByteView object, ByteSpan into, bool stretchEncryptionKey) const {

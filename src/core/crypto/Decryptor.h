@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "core/crypto/EncryptedObject.h"
-#include "core/io/Buffer.h"
 
 namespace kiv {
 
@@ -19,8 +18,8 @@ class Decryptor final {
 
   // stretchEncryptionKey as the object was encrypted with.
   Result<Bytes> decrypt(ByteView object, bool stretchEncryptionKey) const;
-  // Into a buffer, which is grown as needed. The result is the length of the plaintext.
-  Result<uint64_t> decrypt(ByteView object, Buffer& into, bool stretchEncryptionKey) const;
+  // The plaintext takes the place of what it was made from.
+  Result<ByteView> decryptInPlace(ByteSpan object, bool stretchEncryptionKey) const;
 
   // What Encryptor needs to make the object with this header again. The header's HMAC is not checked.
   Result<ObjectKeys> objectKeys(ByteView encryptedObjectHeader) const;

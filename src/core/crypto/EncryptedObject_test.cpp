@@ -46,14 +46,14 @@ TEST_F(EncryptedObject, ReadsAndWritesTheFormatByteForByte) {
 }
 
 TEST_F(EncryptedObject, RoundTripsEveryLength) {
-  Buffer encrypted("encrypted"), decrypted("decrypted");
+  Buffer encrypted("encrypted");
   const SecretBytes data = from(0, 70'000);
   for (size_t length : {0, 1, 15, 16, 17, 70'000}) {
     const ByteView plaintext = ByteView(data).first(length);
     const uint64_t objectLength = encryptor_->encrypt(plaintext, encrypted, true).value();
     EXPECT_EQ(objectLength, encryptedBlobHeaderLength + (length / 16 + 1) * 16);
-    const uint64_t plainLength = decryptor_->decrypt(encrypted.first(objectLength), decrypted, true).value();
-    EXPECT_TRUE(std::ranges::equal(decrypted.first(plainLength), plaintext)) << length;
+    const auto decrypted = decryptor_->decryptInPlace(encrypted.span().first(objectLength), true);
+    EXPECT_TRUE(std::ranges::equal(decrypted.value(), plaintext)) << length;
   }
 }
 
