@@ -23,11 +23,12 @@ TEST(BlobReader, OpensEveryForm) {
       std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
 
       const BlobReader reader(encrypted ? decryptor.get() : nullptr);
-      auto read = [&](int32_t as) {
-        return reader.decryptAndUncompressBufferSet(buffers, object.size(), true, as, true);
+      auto read = [&](int32_t as, bool keepsStored) {
+        return reader.decryptAndUncompressBufferSet(buffers, object.size(), true, as, keepsStored);
       };
-      EXPECT_EQ(textOf(read(type).value()), text) << encrypted << type;
-      EXPECT_FALSE(read(3));
+      EXPECT_FALSE(read(3, true));
+      for (const bool keepsStored : {true, false})
+        EXPECT_EQ(textOf(read(type, keepsStored).value()), text) << encrypted << type << keepsStored;
     }
 }
 
