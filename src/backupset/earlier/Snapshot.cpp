@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "backupset/format/JSONFields.h"
+#include "core/io/FieldIO.h"
 
 namespace kiv {
 
@@ -60,6 +61,16 @@ Json SnapshotError::toJSON() const {
   return json;
 }
 
+Result<SnapshotError> SnapshotError::read(BufferedInputStream& from) {
+  const Bytes bytes = TRY(DataIO::read(from));
+  const Json json = TRY(json::parse(bytes));
+  return fromJSON(json);
+}
+
+void SnapshotError::write(Bytes& to) const {
+  DataIO::write(bytesOf(json::write(toJSON())), to);
+}
+
 Result<SnapshotVolume> SnapshotVolume::fromJSON(const Json& json) {
   SnapshotVolume volume;
   fieldsOfVolume(volume, ReadFromJSON{json});
@@ -74,6 +85,18 @@ Json SnapshotVolume::toJSON() const {
   Json json = {{"node", node->toJSON()}};
   fieldsOfVolume(*this, WriteToJSON{json});
   return json;
+}
+
+uint64_t Snapshot::totalBytes() const {
+  uint64_t sum = 0;
+  for (const auto& [disk, volume] : snapshotVolumesByDiskIdentifier) sum += volume.node->itemSize;
+  return sum;
+}
+
+uint64_t Snapshot::totalFiles() const {
+  uint64_t sum = 0;
+  for (const auto& [disk, volume] : snapshotVolumesByDiskIdentifier) sum += volume.node->containedFilesCount;
+  return sum;
 }
 
 BackupRecord Snapshot::backupRecord(const SnapshotVolume& volume, std::string backupFolderUUID,
@@ -128,6 +151,11 @@ Json Snapshot::toJSON() const {
     json["snapshotVolumesByDiskIdentifier"][disk] = volume.toJSON();
   for (const SnapshotError& error : snapshotErrors) json["snapshotErrors"].push_back(error.toJSON());
   return json;
+}
+
+void Snapshot::setNameAndPath() {
+  name = fmt::format("{:012}", wholeSecondsSince1970(creationDate.value_or(Date())));
+  relativePath = fmt::format("/{}/snapshots/{}/{}.snapshot", planUUID, name.substr(0, 5), name.substr(5));
 }
 
 }  // namespace kiv

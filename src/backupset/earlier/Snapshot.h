@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "backupset/format/BackupRecord.h"
+#include "core/io/BufferedInputStream.h"
 
 namespace kiv {
 
@@ -19,8 +20,11 @@ struct SnapshotError {
   std::optional<std::string> relativePath;
   bool isDirectory = false;
 
+  bool operator==(const SnapshotError&) const = default;
   static SnapshotError fromJSON(const Json& json);
   Json toJSON() const;
+  static Result<SnapshotError> read(BufferedInputStream& from);  // its JSON, as DataIO
+  void write(Bytes& to) const;
 };
 
 // A backed-up volume, and through its root node all that was on it.
@@ -53,11 +57,16 @@ struct Snapshot {
   std::vector<SnapshotError> snapshotErrors;
   std::string relativePath;
 
+  uint64_t totalBytes() const;
+  uint64_t totalFiles() const;
   // What a set of today has in place of one volume's backup.
   BackupRecord backupRecord(const SnapshotVolume& volume, std::string backupFolderUUID, std::string storageClass) const;
 
   static Result<Snapshot> fromJSON(const Json& json);
   Json toJSON() const;  // without passwords
+
+  // Gives a new one the name and the path that follow from plan and date.
+  void setNameAndPath();
 };
 
 }  // namespace kiv

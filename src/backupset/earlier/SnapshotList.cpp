@@ -79,4 +79,56 @@ Result<Snapshot> SnapshotList::snapshotAtRelativePath(const StorageLocationFS& s
   return snapshotWithData(stored, decryptor);
 }
 
+// --- Thinning ---
+
+std::optional<Date> SnapshotList::oldestSnapshotCreationDate() const {
+  return snapshots_.empty() ? std::nullopt : snapshots_.back().creationDate;
+}
+
+size_t SnapshotList::nonArchivedCount() const {
+  return static_cast<size_t>(std::ranges::count(snapshots_, false, &Snapshot::isArchived));
+}
+
+const Snapshot* SnapshotList::oldestNonArchivedSnapshot() const {
+  const auto oldestFirst = snapshots_ | std::views::reverse;
+  const auto found = std::ranges::find(oldestFirst, false, &Snapshot::isArchived);
+  return found == oldestFirst.end() ? nullptr : &*found;
+}
+
+const Snapshot* SnapshotList::oldestAvailableSnapshotToDelete() const {
+  std::map<std::optional<std::string>, size_t> counts;
+  for (const Snapshot& snapshot : snapshots_) counts[snapshot.kiv5BucketUUID] += !snapshot.isArchived;
+  for (const Snapshot& snapshot : snapshots_ | std::views::reverse)
+    if (!snapshot.isArchived && counts[snapshot.kiv5BucketUUID] > 1) return &snapshot;
+  return nullptr;
+}
+
+std::span<const Snapshot> SnapshotList::reverseChronoSnapshotsBetween(Date from, Date to) const {
+  const auto first =
+      std::ranges::find_if(snapshots_, [&](const Snapshot& snapshot) { return snapshot.creationDate <= to; });
+  const auto end =
+      std::find_if(first, snapshots_.end(), [&](const Snapshot& snapshot) { return snapshot.creationDate < from; });
+  return {first, end};
+}
+
+const Snapshot* SnapshotList::newestSnapshotBetween(Date from, Date to) const {
+  const auto found = reverseChronoSnapshotsBetween(from, to);
+  return found.empty() ? nullptr : &found.front();
+}
+
+std::vector<Snapshot> SnapshotList::snapshotsNotInArray(std::span<const Snapshot> others) const {
+  std::vector<Snapshot> result;
+  std::ranges::copy_if(snapshots_, std::back_inserter(result), [&](const Snapshot& snapshot) {
+    return std::ranges::find(others, snapshot.relativePath, &Snapshot::relativePath) == others.end();
+  });
+  return result;
+}
+
+bool SnapshotList::removeSnapshotWithRelativePath(const std::string& relativePath) {
+  const auto found = std::ranges::find(snapshots_, relativePath, &Snapshot::relativePath);
+  if (found == snapshots_.end()) return false;
+  snapshots_.erase(found);
+  return true;
+}
+
 }  // namespace kiv

@@ -27,8 +27,21 @@ class SnapshotList final {
                                                  const Decryptor* decryptor, OpDelegate* opDelegate);
 
   std::span<const Snapshot> reverseChronoSnapshots() const { return snapshots_; }
-  // Null when there is none.
+  // Null when there is none; so the others.
   const Snapshot* newestSnapshot() const { return snapshots_.empty() ? nullptr : &snapshots_.front(); }
+
+  // --- Thinning ---
+
+  std::optional<Date> oldestSnapshotCreationDate() const;
+  size_t nonArchivedCount() const;
+  const Snapshot* oldestNonArchivedSnapshot() const;
+  // Never the last one that came from its folder of version 5, or from none.
+  const Snapshot* oldestAvailableSnapshotToDelete() const;
+  // Created at these dates or between them.
+  std::span<const Snapshot> reverseChronoSnapshotsBetween(Date from, Date to) const;
+  const Snapshot* newestSnapshotBetween(Date from, Date to) const;
+  std::vector<Snapshot> snapshotsNotInArray(std::span<const Snapshot> others) const;
+  bool removeSnapshotWithRelativePath(const std::string& relativePath);  // false when there is none
 
  private:
   std::vector<Snapshot> snapshots_;

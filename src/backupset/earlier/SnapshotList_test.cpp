@@ -34,13 +34,12 @@ TEST_F(SnapshotLists, ReadsNewestFirstAndPastDamage) {
     EXPECT_EQ(newest.relativePath, json::text(made, "relativePath"));
     EXPECT_EQ(wholeSecondsSince1970(newest.creationDate.value()), 1'700'000'000);
     EXPECT_EQ(newest.snapshotVolumesByDiskIdentifier.size(), 2);
+    EXPECT_EQ(newest.totalFiles(), 4);
     EXPECT_EQ(newest.toJSON(), Snapshot::fromJSON(newest.toJSON())->toJSON());
     EXPECT_EQ(read(1)->newestSnapshot()->relativePath, newest.relativePath);
     EXPECT_TRUE(list.reverseChronoSnapshots()[1].isArchived);
 
-    uint64_t files = 0;
     for (const auto& [disk, volume] : newest.snapshotVolumesByDiskIdentifier) {
-      files += volume.node->containedFilesCount;
       const BackupRecord record = newest.backupRecord(volume, "F", "STANDARD");
       EXPECT_EQ(record.relativePath(), at("backupfolders/F/backuprecords/00170/0000000.backuprecord"));
       EXPECT_EQ(record.localPath, json::text(made["volumes"], disk));
@@ -48,7 +47,6 @@ TEST_F(SnapshotLists, ReadsNewestFirstAndPastDamage) {
       EXPECT_TRUE(record.copiedFromSnapshot && record.isComplete && record.node->isTree());
       EXPECT_EQ(json::write(record.toJSON()).find("nobody may see this"), std::string::npos);
     }
-    EXPECT_EQ(files, 4);
     EXPECT_EQ(json::write(newest.toJSON()).find("nobody may see this"), std::string::npos);
     EXPECT_TRUE(newest.planJSON.contains("smbPassword"));  // who adopts the set needs it
     decryptor_.reset();
@@ -71,6 +69,39 @@ TEST_F(SnapshotLists, FailsWhenNothingIsReadableOrTheLineBreaks) {
     return request == "contents" && file == path ? Result<>(fail("Test", 7, "no line")) : Result<>();
   };
   EXPECT_EQ(read().error().code(), 7);
+}
+
+TEST(SnapshotList, ThinsEachGroupButItsLast) {
+  std::vector<Snapshot> snapshots(4);
+  for (int i = 0; i < 4; i++) {
+    snapshots[i].planUUID = "P";
+    snapshots[i].creationDate = dateFromSeconds(1'600'000'000.7 + i);
+    snapshots[i].setNameAndPath();
+  }
+  snapshots[0].isArchived = true;
+  snapshots[1].kiv5BucketUUID = "B";
+  SnapshotList list(snapshots);
+  EXPECT_EQ(snapshots[0].relativePath, "/P/snapshots/00160/0000000.snapshot");
+  EXPECT_EQ(list.newestSnapshot()->name, "001600000003");
+  EXPECT_EQ(list.oldestSnapshotCreationDate(), snapshots[0].creationDate);
+  EXPECT_EQ(list.nonArchivedCount(), 3);
+  EXPECT_EQ(list.oldestNonArchivedSnapshot()->name, "001600000001");
+  EXPECT_EQ(list.oldestAvailableSnapshotToDelete()->name, "001600000002");
+  const Date from = *snapshots[0].creationDate, to = *snapshots[1].creationDate;
+  EXPECT_EQ(list.reverseChronoSnapshotsBetween(from, to).size(), 2);
+  EXPECT_EQ(list.newestSnapshotBetween(from, to)->name, "001600000001");
+  EXPECT_EQ(list.snapshotsNotInArray({snapshots.begin(), 3}).size(), 1);
+  EXPECT_TRUE(list.removeSnapshotWithRelativePath(snapshots[2].relativePath));
+  EXPECT_FALSE(list.removeSnapshotWithRelativePath(snapshots[2].relativePath));
+  EXPECT_EQ(list.oldestAvailableSnapshotToDelete(), nullptr);
+}
+
+TEST(SnapshotError, HasABinaryForm) {
+  const SnapshotError error{.errorMessage = "denied", .relativePath = "/x", .isDirectory = true};
+  Bytes bytes;
+  error.write(bytes);
+  DataInputStream from(bytes);
+  EXPECT_EQ(SnapshotError::read(from).value(), error);
 }
 
 }  // namespace
