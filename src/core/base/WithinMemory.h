@@ -29,12 +29,15 @@ auto withinMemory(Work&& work) {
   return result;
 }
 
-// Linux gives more memory than there is, and ends whoever uses it. So this is asked first where a few megabytes can
-// become gigabytes.
-inline bool fitsInMemory(uint64_t bytes) {
+// Linux gives more memory than there is, and ends whoever uses it. So nothing takes more than half of it.
+inline uint64_t mostMemory() {
   static const uint64_t half =
       static_cast<uint64_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE)) / 2;
-  return bytes <= half;
+  return half;
+}
+// To be asked first where a few megabytes can become gigabytes.
+inline bool fitsInMemory(uint64_t bytes) {
+  return bytes <= mostMemory();
 }
 
 }  // namespace kiv

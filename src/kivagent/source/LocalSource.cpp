@@ -217,9 +217,10 @@ Result<LocalSource::Handle> LocalSource::keepOpen(Descriptor descriptor, uint64_
 }
 
 void LocalSource::closeDirectories() {
+  decltype(open_) closed;  // without the lock: a server that is gone may keep us waiting
   const std::lock_guard lock(mutex_);
   ++mount_;
-  open_ = {};
+  open_.swap(closed);
 }
 
 Result<FileStatus> LocalSource::statusOf(const std::string&) {

@@ -40,9 +40,12 @@ class SnapshotSource::FrozenDirectory final : public Directory {
   FrozenDirectory(SnapshotSource& source, FrozenDirectory* parent, const std::string& name,
                   std::unique_ptr<Directory> directory)
       : Directory(parent, name), source_(source), directory_(std::move(directory)) {
-    if (!parent) mountPoints_ = source.mountPoints_;
+    if (!parent) {
+      mountPoints_ = source.mountPoints_;
+      return;
+    }
     const std::string place = "/" + name;
-    for (const std::string& other : parent ? parent->mountPoints_ : MountPoints())
+    for (const std::string& other : parent->mountPoints_)
       if (other.starts_with(slashed(place))) mountPoints_.push_back(other.substr(place.size()));
   }
 
