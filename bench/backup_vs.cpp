@@ -4,6 +4,7 @@
 // both repositories go there, into a new bucket each; AWS_ACCESS_KEY_ID and AWS_SECRET_ACCESS_KEY say with which key.
 
 #include <fmt/format.h>
+#include <malloc.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -169,12 +170,12 @@ void compare(const std::string& url, const std::vector<std::string>& folders) {
   runProgram(read);
   runProgram({"restic", "init", "--quiet"});
   const Cost theirFirst = runProgram(backup), theirSecond = runProgram(backup);
+  const Cost theirRestore = runProgram({"restic", "restore", "latest", "--quiet", "--target", directory + "/theirs"});
   const Cost ourFirst = runOurs(runs), ourSecond = runOurs(runs);
   print("first backup", theirFirst, ourFirst);
   print("unchanged", theirSecond, ourSecond);
 
   const std::string restored = directory + "/restored";
-  const Cost theirRestore = runProgram({"restic", "restore", "latest", "--quiet", "--target", directory + "/theirs"});
   const Cost ourRestore = costOf([&] { restoreOurs(runs, restored); });
   print("restore", theirRestore, ourRestore);
   for (const std::string& folder : folders)
@@ -188,6 +189,7 @@ void compare(const std::string& url, const std::vector<std::string>& folders) {
 }  // namespace kiv
 
 int main(int argc, char** argv) {
+  ::mallopt(M_ARENA_MAX, 4);  // as in the agent
   std::vector<std::string> folders(argv + 1, argv + argc);
   std::string url;
   if (!folders.empty() && folders[0].starts_with("http")) {

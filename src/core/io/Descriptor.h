@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <string>
 #include <utility>
 
 namespace kiv {
@@ -28,5 +29,11 @@ class Descriptor final {
  private:
   int number_;
 };
+
+// Leads to an open item, whatever is at its path now, for system calls that take no descriptors. They must follow it,
+// but of a link that is held itself they don't follow the target.
+inline std::string heldPath(int item) {
+  return "/proc/self/fd/" + std::to_string(item);
+}
 
 }  // namespace kiv

@@ -120,7 +120,7 @@ Result<Descriptor> walk(Descriptor item, const std::string& path, const FollowsL
       const std::string to(target, static_cast<size_t>(length));
       if (!followsLinkOf(makerOf(next.get()))) {
         std::error_code ignored;
-        const auto own = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", next.get()), ignored);
+        const auto own = std::filesystem::read_symlink(heldPath(next.get()), ignored);
         return fail(kErrorDomain, -1,
                     fmt::format("{} is a link to {}, and another user may have made it. If that is the right place, "
                                 "name it instead of the link",

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -154,6 +155,7 @@ int main(int argc, char** argv) {
     std::fputs(argument == "--version" ? KIV_VERSION "\n" : kiv::kUsage, isKnown ? stdout : stderr);
     return isKnown ? 0 : 1;
   }
+  ::mallopt(M_ARENA_MAX, 4);      // else what jobs leave stays with every thread that they had
   std::signal(SIGPIPE, SIG_IGN);  // a write to a helper that died fails with an error
   const auto ran = kiv::runAgent();
   if (!ran) std::fprintf(stderr, "%s\n", ran.error().description().c_str());

@@ -206,7 +206,7 @@ class Writer {
   Result<> checkNothingIsMountedInDirectory() {
     std::error_code error;
     const auto directory =
-        std::filesystem::canonical(fmt::format("/proc/self/fd/{}/{}", directory_.descriptor(), name_), error);
+        std::filesystem::canonical(fmt::format("{}/{}", heldPath(directory_.descriptor()), name_), error);
     if (error) return fail(posixError(error.value(), "failed to look at " + path_));
     for (const MountedFileSystem& mounted : TRY(readMountTable()))
       if (mounted.mountPoint.starts_with(slashed(directory.string())))
@@ -232,7 +232,7 @@ class Writer {
       }
     }
     std::error_code error;
-    std::filesystem::remove_all(fmt::format("/proc/self/fd/{}/{}", directory, aside), error);
+    std::filesystem::remove_all(fmt::format("{}/{}", heldPath(directory), aside), error);
     if (error)  // which does not make the file less restored
       restore_.errorOccurred(
           posixError(error.value(), fmt::format("Failed to delete existing directory {}, now {}", path_, aside)),
@@ -254,7 +254,7 @@ class Writer {
     if (!file) return false;
     const int directory = directory_.descriptor();
     TemporaryName temporary(directory);
-    const std::string held = fmt::format("/proc/self/fd/{}", file.get());
+    const std::string held = heldPath(file.get());
     if (::linkat(AT_FDCWD, held.c_str(), directory, temporary.text(), AT_SYMLINK_FOLLOW) == 0)
       return moveToPlace(temporary, file.get()).has_value();
     LOG_WARN("failed to create hard link; restoring file contents of {}: {}", path_, ::strerrordesc_np(errno));

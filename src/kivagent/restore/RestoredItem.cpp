@@ -12,11 +12,6 @@
 // The metadata of restored items. All of it is set through the open item, so that nothing can be put in its place.
 namespace kiv {
 
-// The system calls that know no descriptors of links take this path instead, and follow it.
-static std::string heldPath(int descriptor) {
-  return fmt::format("/proc/self/fd/{}", descriptor);
-}
-
 static bool belongsToUser(std::string_view xattr) {
   return xattr.starts_with("user.") || xattr == "security.capability";
 }

@@ -112,7 +112,7 @@ Result<PlanScript> validatedScript(const std::string& writtenPath) {
                             : fmt::format("script '{}': {}", writtenPath, item.error().description()));
   }
   std::error_code ignored;
-  const std::string path = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", item->get()), ignored);
+  const std::string path = std::filesystem::read_symlink(heldPath(item->get()), ignored);
   const auto file = FileStatus::ofPath(path);
   if (!file) return refuse(fmt::format("script '{}': {}", writtenPath, file.error().description()));
   if (file->isDirectory()) return refuse(fmt::format("script '{}' is not a file", writtenPath));

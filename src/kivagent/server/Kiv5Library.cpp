@@ -25,7 +25,7 @@ Result<> copyDirectory(const Descriptor& directory, const std::string& destinati
   if (depth > kDeepest) return fail("Kiv5LibraryErrorDomain", -1, destination + " is nested too deeply");
   if (::mkdir(destination.c_str(), 0700) != 0)
     return callFailed("mkdir", destination, "failed to make directory " + destination);
-  for (const std::string& name : TRY(contentsOfDirectory(fmt::format("/proc/self/fd/{}", directory.get())))) {
+  for (const std::string& name : TRY(contentsOfDirectory(heldPath(directory.get())))) {
     const std::string path = destination + "/" + name;
     // Without waiting for who would write into a pipe.
     Descriptor item(::openat(directory.get(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));

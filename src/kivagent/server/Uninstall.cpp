@@ -52,7 +52,7 @@ Result<> removeInHome(const std::string& home, std::string_view directory, std::
     parent = Descriptor(::openat(parent.get(), std::string(part.begin(), part.end()).c_str(),
                                  O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   }
-  return parent ? remove(fmt::format("/proc/self/fd/{}/{}", parent.get(), name)) : Result<>();
+  return parent ? remove(fmt::format("{}/{}", heldPath(parent.get()), name)) : Result<>();
 }
 
 Result<> removeFromHomes(const std::string& root) {

@@ -30,7 +30,7 @@ struct Place {
       const size_t slash = place.path.rfind('/', PATH_MAX - 1);
       Descriptor next(::open(place.path.substr(0, slash).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
       if (!next) return fail(posixError(errno, "Failed to open a directory on the way to " + place.path));
-      place.path = fmt::format("/proc/self/fd/{}{}", next.get(), place.path.substr(slash));
+      place.path = heldPath(next.get()) + place.path.substr(slash);
       place.start = std::move(next);
     }
     return place;
@@ -136,7 +136,7 @@ class LocalSource::LocalDirectory final : public Directory {
   }
   Result<std::vector<std::string>> names() override {
     const Handle open = TRY(opened());
-    return contentsOfDirectory(fmt::format("/proc/self/fd/{}", open->descriptor.get()));
+    return contentsOfDirectory(heldPath(open->descriptor.get()));
   }
   Attributes attributes() override {
     const auto open = opened();

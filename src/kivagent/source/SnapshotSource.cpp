@@ -112,7 +112,7 @@ std::unique_ptr<Source> SnapshotSource::open(const std::string& folder, std::sha
   // A link on the way to the folder may lead out of the snapshot.
   const Descriptor item(::open(folder.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   std::error_code error;
-  const std::string path = std::filesystem::read_symlink(fmt::format("/proc/self/fd/{}", item.get()), error);
+  const std::string path = std::filesystem::read_symlink(heldPath(item.get()), error);
   const auto status = FileStatus::ofDescriptor(item.get());
   // Each subvolume has a device number of its own.
   if (!volume || !mounted || !status || error || status->dev != volume->dev ||

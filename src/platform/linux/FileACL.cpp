@@ -22,11 +22,6 @@ struct Free {
 };
 using ACL = std::unique_ptr<std::remove_pointer_t<acl_t>, Free>;
 
-// For the library, which follows links, but not this one's target.
-std::string heldPath(int item) {
-  return fmt::format("/proc/self/fd/{}", item);
-}
-
 Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path, std::string& text) {
   const std::unique_ptr<char, Free> lines(acl_to_any_text(acl.get(), prefix, '\n', 0));
   if (!lines) return callFailed("acl_to_text", path, fmt::format("failed to convert ACL of {} to text", path));

@@ -43,7 +43,7 @@ std::string keyOf(uint64_t fileSystem, const file_handle& handle) {
 // As it is now. Fails for paths that are too long.
 Result<std::string> pathOf(const Descriptor& item) {
   char path[PATH_MAX];
-  const ssize_t length = ::readlink(fmt::format("/proc/self/fd/{}", item.get()).c_str(), path, sizeof path);
+  const ssize_t length = ::readlink(heldPath(item.get()).c_str(), path, sizeof path);
   if (length < 0) return fail(posixError(errno, "failed to find the path of a changed item"));
   return std::string(path, length);
 }

@@ -31,8 +31,7 @@ Result<XattrSet> XattrSet::fromPath(const std::string& path) {
 }
 
 Result<XattrSet> XattrSet::fromItem(int item, const std::string& path) {
-  // Leads to the item itself, also to a link.
-  const std::string held = fmt::format("/proc/self/fd/{}", item);
+  const std::string held = heldPath(item);
   const auto failure = [&](const std::string& text) -> Result<XattrSet> {
     if (errno == ENOTSUP) return XattrSet();
     return callFailed("listxattr", path, text);

@@ -84,7 +84,7 @@ Result<LocalItemFS::Place> LocalItemFS::placeOf(const std::string& item) const {
   for (size_t end; directory && (end = path.find('/', next)) != path.npos; next = end + 1)
     directory = Descriptor(::openat(directory.get(), path.substr(next, end - next).c_str(), kStep | O_NOFOLLOW));
   if (!directory) return fail(posixError(errno, "failed to open the directory of " + path));
-  std::string place = fmt::format("/proc/self/fd/{}/{}", directory.get(), path.substr(next));
+  std::string place = fmt::format("{}/{}", heldPath(directory.get()), path.substr(next));
   return Place{.directory = std::move(directory), .path = std::move(place), .flags = O_NOFOLLOW};
 }
 
@@ -106,7 +106,7 @@ Result<Descriptor> LocalItemFS::openForReading(const std::string& path) const {
   const FileStatus status = TRY(FileStatus::ofDescriptor(item->get()));
   if (!status.isRegularFile()) return fail(kErrorDomain, -1, path + " is not a regular file");
   return withEPERMRetry("open", path, [&]() -> Result<Descriptor> {
-    const std::string self = fmt::format("/proc/self/fd/{}", item->get());
+    const std::string self = heldPath(item->get());
     Descriptor file(static_cast<int>(TEMP_FAILURE_RETRY(::open(self.c_str(), O_RDONLY | O_CLOEXEC))));
     if (!file) return fail(posixError(errno, "failed to open " + path));
     return file;
@@ -128,7 +128,7 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
   if (!directory && directory.error().code() == posix::kENOTDIR)
     return fail(kErrorDomain, -1, path + " exists and is not a directory");
   if (!directory) return fail(directory.error());
-  for (const auto& name : TRY(contentsOfDirectory(fmt::format("/proc/self/fd/{}", directory->get())))) {
+  for (const auto& name : TRY(contentsOfDirectory(heldPath(directory->get())))) {
     const auto status = FileStatus::ofItem(directory->get(), name);
     if (!status && isMissing(status.error())) continue;  // removed since
     if (!status) return fail(status.error());
