@@ -275,8 +275,11 @@ Error SFTPServerImpl::lastError(std::string_view step) {
         .with("libssh2SessionError", session)
         .with("libssh2SFTPError", static_cast<int64_t>(status));
   }
-  // Everywhere else -2 says that an object is missing, which a broken connection does not tell.
-  Error error = Error(errorDomain, session == LIBSSH2_ERROR_BANNER_RECV ? -1 : session,
+  // Some of the library's numbers for a broken line say something else everywhere else, as that an object is missing or
+  // that a job was told to stop.
+  constexpr int64_t kTaken[] = {LIBSSH2_ERROR_BANNER_RECV, code::kStopped,       code::kRefused,
+                                code::kArchived,           code::kWrongPassword, code::kDamaged};
+  Error error = Error(errorDomain, std::ranges::count(kTaken, session) ? -1 : session,
                       fmt::format("{}: {}", step, session == LIBSSH2_ERROR_TIMEOUT ? "timeout" : text))
                     .with("libssh2SessionError", session);
   // The library has many names for a line that breaks during the login. Some say that the login was refused.

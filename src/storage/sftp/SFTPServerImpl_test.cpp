@@ -128,6 +128,14 @@ class ConnectedServer : public testing::Test {
   const std::unique_ptr<SFTPServerImpl> connection_ = SFTPServerImpl::connect(server_.login()).value();
 };
 
+TEST_F(ConnectedServer, ABrokenLineIsNoStop) {
+  server_.cut();
+  const auto item = connection_->itemAtPath(at("object"));
+  ASSERT_FALSE(item);
+  EXPECT_NE(item.error().code(), code::kStopped) << item.error().description();
+  EXPECT_TRUE(item.error().isTransientError());
+}
+
 TEST_F(ConnectedServer, ListsWhatThereIs) {
   ASSERT_TRUE(connection_->createDirectory(at("a/directory")));
   ASSERT_TRUE(connection_->createFile(bytesOf("four"), at("a/file"), nullptr));
