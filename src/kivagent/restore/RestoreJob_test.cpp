@@ -11,6 +11,7 @@
 #include <sys/xattr.h>
 
 #include "backupset/read/TestCyclicTree.h"
+#include "kivagent/restore/TemporaryName.h"
 #include "kivagent/restore/TestRestore.h"
 #include "kivagent/source/TestBtrfs.h"
 #include "platform/FileACL.h"
@@ -179,6 +180,17 @@ TEST_F(RestoreJobTest, LooksAgainWhereSomethingCameMeanwhile) {
   EXPECT_EQ(restore(directory({{"same", same}, {"other", other}})).errorCount, 0) << log();
   EXPECT_THAT(log(), HasSubstr("Not overwriting " + at("same")));
   EXPECT_EQ(read(at("other")), "other");
+}
+
+TEST_F(RestoreJobTest, LeavesNoTemporaryNameWhenAnotherRestoreHasMadeTheSameLink) {
+  write("file", "");
+  const Descriptor directory(::open(destination_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  {
+    TemporaryName temporary(directory.get());
+    ASSERT_EQ(::linkat(directory.get(), "file", directory.get(), temporary.text(), 0), 0);
+    EXPECT_TRUE(temporary.moveTo("file", 0));
+  }
+  EXPECT_EQ(names(), std::set<std::string>{"file"});
 }
 
 TEST_F(RestoreJobTest, ReadsNothingThatAFullDiskCannotHold) {

@@ -19,11 +19,13 @@ TemporaryName::TemporaryName(int directory)
     : directory_(directory), name_(std::string(kTemporaryPrefix) + stringWithRandomCharacters(kRandomLength)) {}
 
 TemporaryName::~TemporaryName() {
-  if (!wasMoved_) ::unlinkat(directory_, name_.c_str(), 0);
+  if (!isGone_) ::unlinkat(directory_, name_.c_str(), 0);
 }
 
 bool TemporaryName::moveTo(const char* name, unsigned flags) {
-  return wasMoved_ = ::renameat2(directory_, text(), directory_, name, flags) == 0;
+  if (::renameat2(directory_, text(), directory_, name, flags) != 0) return false;
+  isGone_ = flags != 0;  // a plain rename leaves both names when they are those of one file
+  return true;
 }
 
 void TemporaryName::removeOld(int directory, Date before) {

@@ -23,7 +23,7 @@ class TemporaryName {
  private:
   const int directory_;
   const std::string name_;
-  bool wasMoved_ = false;
+  bool isGone_ = false;
 };
 
 }  // namespace kiv
