@@ -192,12 +192,12 @@ class Writer {
       if (errno != EEXIST) return fail(posixError(errno, "failed to replace " + path_));
       if (TRY(keepsWhatIsThere())) return false;
     }
+    // What was there must not go before the new data are on the disk.
+    if (!isLink_) TRY(syncToDisk(file, path_));
     if (existing_->isDirectory()) {
       TRY(replaceDirectory(temporary));
       return true;
     }
-    // What was there must not go before the new data are on the disk.
-    if (!isLink_) TRY(syncToDisk(file, path_));
     if (temporary.moveTo(name_, 0)) return true;
     return fail(posixError(errno, "failed to replace " + path_));
   }

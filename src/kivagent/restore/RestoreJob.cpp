@@ -175,12 +175,7 @@ Result<> RestoreJob::runPasses() {
     needsRequests = TRY(runPass(false));  // once at most
     TRY(job_.opShouldContinue());
   } while (needsRequests);
-
-  // What is reported as restored must outlast a power cut.
-  const Descriptor destination(::open(destination_.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (destination && ::syncfs(destination.get()) != 0)
-    return fail(posixError(errno, "failed to write " + destination_));
-  return {};
+  return restore_.syncToDisk();
 }
 
 Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {

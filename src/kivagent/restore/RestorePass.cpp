@@ -1,11 +1,16 @@
 #include "kivagent/restore/RestorePass.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <utility>
 
 #include "core/base/ThreadIfAllowed.h"
 #include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
+#include "kivagent/restore/TreeRestoreItem.h"
 
 namespace kiv {
 
@@ -27,6 +32,20 @@ void Restore::errorOccurred(const Error& error, const std::string& path) {
                  : job.recordError(error.with("RestorePath", path), line, {.localPath = path});
 }
 
+void Restore::willWriteIn(int directory) {
+  struct stat status;
+  if (::fstat(directory, &status) != 0) return;
+  const std::lock_guard lock(volumesMutex);
+  Descriptor& volume = volumes[status.st_dev];
+  if (!volume) volume = Descriptor(::fcntl(directory, F_DUPFD_CLOEXEC, 0));
+}
+
+Result<> Restore::syncToDisk() {
+  for (const auto& [device, directory] : std::exchange(volumes, {}))
+    if (::syncfs(directory.get()) != 0) return fail(posixError(errno, "failed to write restored files"));
+  return {};
+}
+
 RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
     : Stoppable(errorDomain),
       restore(restore),
@@ -35,6 +54,7 @@ RestorePass::RestorePass(Restore& restore, bool requestsArchivedObjects)
       userStop_(restore.job.stopToken(), [this] { requestStop(); }) {}
 
 void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
+  for (const NodeRestoreItem& item : selectedItems) restore.willWriteIn(item.directory->descriptor());
   remainingDirectories_ = static_cast<size_t>(std::ranges::count(selectedItems, 0u, &NodeRestoreItem::index));
   stack.push(std::move(selectedItems));
   const auto work = [this](size_t id) {

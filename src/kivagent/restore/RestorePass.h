@@ -1,7 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -42,6 +44,10 @@ inline constexpr RestoreManner kKiv5RestoreManner{false, "Requesting Glacier obj
 struct Restore {
   // A stop ends what is being done with an error, which is none. The path may be empty.
   void errorOccurred(const Error& error, const std::string& path = {});
+  // Of a directory that was there: other volumes may be mounted below the destination.
+  void willWriteIn(int directory);
+  // What is reported as restored must outlast a power cut.
+  Result<> syncToDisk();
 
   ActivityJob& job;
   const RestoreManner& manner;
@@ -58,6 +64,8 @@ struct Restore {
   std::atomic<bool> canClone = true;
   std::once_flag clonesWereTried;
   std::atomic<bool> diskWasFull = false;  // then sizes are compared first
+  std::mutex volumesMutex;                // guards volumes
+  std::map<dev_t, Descriptor> volumes;    // a directory of each. Open from the start, or errors of the disk are missed
 
   std::atomic<uint64_t> bytesProcessed = 0, filesProcessed = 0;
   std::atomic<int> waitingForArchive = 0;  // workers

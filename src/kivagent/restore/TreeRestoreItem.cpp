@@ -108,6 +108,7 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
   if (!descriptor_) return fail(posixError(errno, "failed to open directory"));
 
   if (wasThere_) {
+    worker.pass.restore.willWriteIn(descriptor());
     TemporaryName::removeOld(descriptor(), worker.pass.restore.agentStart);
     handsOnACL_ = ::fgetxattr(descriptor(), kInheritedACL, nullptr, 0) > 0;
   } else {
