@@ -195,8 +195,7 @@ TEST_F(RestoreJobTest, LeavesNoTemporaryNameWhenAnotherRestoreHasMadeTheSameLink
 
 TEST_F(RestoreJobTest, ReadsNothingThatAFullDiskCannotHold) {
   std::filesystem::create_directories(destination_);
-  if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-      ::mount("none", destination_.c_str(), "tmpfs", 0, "size=1m") != 0)
+  if (!keepMountsToOurselves() || ::mount("none", destination_.c_str(), "tmpfs", 0, "size=1m") != 0)
     GTEST_SKIP() << "no right to mount";
   const Node unread = file(std::string(2'000'000, 'b'));
   const Node later = directory({{"large", unread}, {"small", file("small")}});
@@ -218,14 +217,30 @@ TEST_F(RestoreJobTest, ReadsNothingThatAFullDiskCannotHold) {
 TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
   write("item/a disk/other", "other");
   const std::string disk = at("item/a disk");
-  if (::unshare(CLONE_NEWNS) != 0 || ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-      ::mount("none", disk.c_str(), "tmpfs", 0, nullptr) != 0)
+  if (!keepMountsToOurselves() || ::mount("none", disk.c_str(), "tmpfs", 0, nullptr) != 0)
     GTEST_SKIP() << "no right to mount";
   write("item/a disk/file", "mounted");
   EXPECT_EQ(restore(directory({{"item", file("new")}})).errorCount, 1);
   EXPECT_THAT(log(), HasSubstr(disk + " is mounted in it"));
   EXPECT_EQ(read(disk + "/file"), "mounted");
   EXPECT_EQ(::umount(disk.c_str()), 0);
+}
+
+TEST_F(RestoreJobTest, TellsWhatHasNoPlaceWhereCaseDoesNotCount) {
+  std::filesystem::create_directories(destination_);
+  const std::string image = directory_ + "/image";
+  std::ofstream(image).close();
+  std::filesystem::resize_file(image, 16 << 20);
+  if (!keepMountsToOurselves() || !succeeds({"mkfs.exfat", image}) ||
+      !succeeds({"mount", "-t", "exfat-fuse", "-o", "loop", image, destination_}))
+    GTEST_SKIP() << "no exFAT, or no right to mount disk images";
+  const Node root = directory({{"Ä", file("first")}, {"ä", file("second")}, {"other", file("third")}});
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(restore(root).errorCount, 1) << log();
+    EXPECT_EQ(names(), (std::set<std::string>{"Ä", "other"}));
+    EXPECT_EQ(read(at("Ä")), "first");
+  }
+  EXPECT_EQ(::umount(destination_.c_str()), 0);
 }
 
 TEST_F(RestoreJobTest, FollowsNoLinkOfAnotherUserToItsDestination) {

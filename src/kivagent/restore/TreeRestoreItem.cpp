@@ -3,11 +3,15 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <unicode/unistr.h>
 
+#include <algorithm>
 #include <ranges>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 #include "kivagent/restore/TemporaryName.h"
@@ -18,6 +22,11 @@ constexpr const char *kACL = "system.posix_acl_access", *kInheritedACL = "system
 
 static bool isFileName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+}
+
+static std::string foldedCase(const std::string& name) {
+  std::string folded;
+  return icu::UnicodeString::fromUTF8(name).foldCase().toUTF8String(folded);
 }
 
 TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected)
@@ -82,6 +91,7 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
   directory->node_ = std::move(read->node);
 
   std::vector<NodeRestoreItem> items;
+  std::unordered_set<std::string> names;  // whatever their case
   const auto& children = directory->tree_->children();
   items.reserve(children.size());
   for (size_t index = 0; index < children.size(); ++index) {
@@ -91,6 +101,11 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
                                  directory->path());
     else if (node->deleted)
       pass.restore.job.log.writeLine(fmt::format("Skipping deleted item {}/{}", directory->path(), name));
+    else if (!names.insert(foldedCase(name)).second && !directory->tellsCase())
+      pass.restore.errorOccurred(
+          Error(RestorePass::errorDomain, -1,
+                "not restored: to this file system it would be the same as another item, whose name differs by case"),
+          slashed(directory->path()) + name);
     else
       items.push_back({directory, index});
   }
@@ -117,6 +132,14 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
     for (const char* acl : {kACL, kInheritedACL}) ::fremovexattr(descriptor(), acl);  // it has none of its own yet
   }
   return {};
+}
+
+bool TreeRestoreItem::tellsCase() const {
+  const TemporaryName name(descriptor());
+  const Descriptor file(::openat(descriptor(), name.text(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  std::string other = name.text();
+  std::ranges::transform(other, other.begin(), ::toupper);
+  return !FileStatus::ofItem(descriptor(), other);
 }
 
 void TreeRestoreItem::childDidFinish(RestoreItemWorker& worker) {

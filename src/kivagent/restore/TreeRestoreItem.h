@@ -39,6 +39,8 @@ class TreeRestoreItem final {
   void finish(RestoreItemWorker& worker);
   const Tree::Child& entry() const { return parent_->child(index_); }
   bool containsItself() const;
+  // Whether names that differ by case alone are two here. On USB sticks and shares they mostly are one.
+  bool tellsCase() const;
   const Node& node() const { return node_ ? *node_ : *entry().node; }
 
   std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
