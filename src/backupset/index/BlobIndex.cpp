@@ -155,10 +155,11 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                                                        std::string_view storageClass) {
   if (blobLoc.relativePath->starts_with("glacier:")) storageClass = "GLACIER_VAULT";
   // Deduplication handed out the oldest copy. Naming another one here would let clean-up remove the one in use. The
-  // class says nothing: that of the folder may have changed since.
+  // class says nothing: that of the folder may have changed since. Nor does whether it is valid: the nodes of unchanged
+  // files name it all the same, and without it their directory could not be stored.
   auto own = TRY(
       db.query("SELECT ub.id FROM unpacked_blobs ub, relative_dirs rd WHERE rd.path = ? AND ub.relative_dir_id = rd.id "
-               "AND ub.filename = ? AND ub.blob_identifier = ? AND ub.valid = 1",
+               "AND ub.filename = ? AND ub.blob_identifier = ?",
                stringByDeletingLastPathComponent(*blobLoc.relativePath), lastPathComponent(*blobLoc.relativePath),
                blobLoc.blobIdentifier));
   if (TRY(own.next())) return own.integer(0);
@@ -269,18 +270,10 @@ Result<int64_t> insertValidUnpackedBlobWithBlobIdentifier(Connection& db, const 
 
 Result<int64_t> updateNewestValidUnpackedBlobWithBlobLoc(Connection& db, const BlobLoc& blobLoc, DBLStats* stats) {
   return DBLStats::measure(stats, DBLStats::kUnpackedBlobLookup, [&]() -> Result<int64_t> {
-    auto row = TRY(db.query("SELECT ub.id, ub.stretch_encryption_key, ub.compression_type "
-                            "FROM unpacked_blobs ub, relative_dirs rd "
-                            "WHERE ub.relative_dir_id = rd.id AND rd.path = ? AND ub.filename = ? AND ub.valid = 1",
-                            stringByDeletingLastPathComponent(*blobLoc.relativePath),
-                            lastPathComponent(*blobLoc.relativePath)));
-    if (!TRY(row.next()))
-      return fail(kBackupSetDBErrorDomain, -2,
-                  fmt::format("unpacked blob {} not found in backup set db", *blobLoc.relativePath));
-    const auto dbId = row.integer(0);
-    if (row.isNull(1) || row.isNull(2))
-      TRY(db.execute("UPDATE unpacked_blobs SET stretch_encryption_key = ?, compression_type = ? WHERE id = ?",
-                     blobLoc.stretchEncryptionKey, blobLoc.compressionType, dbId));
+    const auto dbId = TRY(selectDbIdForNewestValidUnpackedBlobWithRelativePath(db, *blobLoc.relativePath));
+    TRY(db.execute("UPDATE unpacked_blobs SET stretch_encryption_key = ?, compression_type = ? "
+                   "WHERE id = ? AND (stretch_encryption_key IS NULL OR compression_type IS NULL)",
+                   blobLoc.stretchEncryptionKey, blobLoc.compressionType, dbId));
     return dbId;
   });
 }

@@ -27,7 +27,8 @@ Result<int64_t> selectDbIdForNewestValidPackedBlobLoc(Connection& db, const Blob
 Result<int64_t> selectDbIdForNewestPackedBlobLoc(Connection& db, const BlobLoc& blobLoc);  // valid or not
 Result<int64_t> selectDbIdForNewestValidUnpackedBlobWithRelativePath(Connection& db, std::string_view relativePath,
                                                                      std::optional<std::string_view> storageClass = {});
-// The row that a reference to this standalone blob names: the one at its own path, else the newest valid copy.
+// The row that a reference to this standalone blob names: the one at its own path, valid or not, else the newest valid
+// copy.
 Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const BlobLoc& blobLoc,
                                                        std::string_view storageClass);
 

@@ -1,7 +1,11 @@
 #include "backupset/index/ObjectLocks.h"
 
+#include <fmt/format.h>
+
 #include "backupset/index/BlobIndex.h"
 #include "backupset/index/Names.h"
+#include "backupset/index/Schema.h"
+#include "core/base/Text.h"
 
 namespace kiv {
 
@@ -78,9 +82,12 @@ Result<> updateLockedUntilForPackFileWithRelativePath(Connection& db, const std:
 }
 
 Result<> updateLockedUntilForUnpackedBlobWithRelativePath(Connection& db, const std::string& relativePath, Date date) {
-  const auto dbId = TRY(selectDbIdForNewestValidUnpackedBlobWithRelativePath(db, relativePath));
-  TRY(db.execute("UPDATE unpacked_blobs SET locked_until = ? WHERE id = ?", date, dbId));
-  return {};
+  const auto changed =
+      TRY(db.execute("UPDATE unpacked_blobs SET locked_until = ? "
+                     "WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) AND filename = ?",
+                     date, stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
+  if (changed) return {};
+  return fail(kBackupSetDBErrorDomain, -2, fmt::format("unpacked blob {} not found", relativePath));
 }
 
 Result<> updateLockedUntilForBlobLoc(Connection& db, const BlobLoc& blobLoc, Date date) {

@@ -29,7 +29,8 @@ Result<std::optional<std::string>> packFileRelativePathForTreeWithDbId(Connectio
 Result<std::vector<int64_t>> dbIdsForBackupRecordTreesWithBackupRecordDbId(Connection& db, int64_t backupRecordDbId);
 Result<std::vector<int64_t>> referredToTreeDbIdsForTreeDbId(Connection& db, int64_t treeDbId);
 
-// These replace an earlier and a later date alike. An object that is not there, or a blob that is not valid, is -2.
+// These replace an earlier and a later date alike, also of what is not valid: it may still be needed. An object that is
+// not there is -2.
 Result<> updateLockedUntilForPackFileWithRelativePath(Connection& db, const std::string& relativePath, Date date);
 Result<> updateLockedUntilForUnpackedBlobWithRelativePath(Connection& db, const std::string& relativePath, Date date);
 Result<> updateLockedUntilForBlobLoc(Connection& db, const BlobLoc& blobLoc, Date date);

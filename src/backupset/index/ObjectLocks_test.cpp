@@ -62,13 +62,14 @@ TEST_F(ObjectLocksTest, RemembersRenewedLocks) {
   EXPECT_TRUE(run(updateLockedUntilForBlobLoc, packed("c", "/s/p2", 0), later));
   EXPECT_TRUE(run(updateLockedUntilForBlobLoc, standalone("e", "/s/u1"), later));
   EXPECT_TRUE(run(updateLockedUntilForUnpackedBlobWithRelativePath, "/s/u3", earlier));
+  EXPECT_TRUE(run(updateLockedUntilForUnpackedBlobWithRelativePath, "/s/invalid", later));
   EXPECT_THAT(rows("SELECT filename, locked_until FROM pack_files"),
               ElementsAre("p1|400", "p2|400", "p3|300", "other|100"));
   EXPECT_THAT(rows("SELECT filename, locked_until FROM unpacked_blobs"),
-              ElementsAre("u1|400", "u2|-", "u3|50", "invalid|100"));
+              ElementsAre("u1|400", "u2|-", "u3|50", "invalid|400"));
 
   EXPECT_EQ(run(updateLockedUntilForPackFileWithRelativePath, "/s/none", later).error().code(), -2);
-  EXPECT_EQ(run(updateLockedUntilForUnpackedBlobWithRelativePath, "/s/invalid", later).error().code(), -2);
+  EXPECT_EQ(run(updateLockedUntilForUnpackedBlobWithRelativePath, "/s/none", later).error().code(), -2);
 }
 
 }  // namespace

@@ -101,7 +101,7 @@ TEST_F(TreeIndexTest, AReferenceHoldsTheCopyThatIsUsed) {
   EXPECT_EQ(referredTo(standalone("u", "/u1"), "GLACIER"), "u1") << "the folder's class has changed since";
   EXPECT_EQ(referredTo(standalone("u", "/gone"), "STANDARD"), "u2") << "the newest";
   ASSERT_TRUE(db_->setValidForUnpackedBlobWithRelativePath(false, "/u1"));
-  EXPECT_EQ(referredTo(standalone("u", "/u1"), "STANDARD"), "u2");
+  EXPECT_EQ(referredTo(standalone("u", "/u1"), "STANDARD"), "u1") << "which files may still name";
 
   ASSERT_TRUE(db_->insertValidUnpackedBlobLoc(standalone("g", "glacier:v:1"), "GLACIER_VAULT", {}, {}, {}));
   EXPECT_EQ(referredTo(standalone("g", "glacier:v:2"), "STANDARD"), "glacier:v:1");

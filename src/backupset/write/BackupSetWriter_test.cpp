@@ -173,6 +173,19 @@ TEST_F(BackupSetWriterValidationTest, ReplacesDamagedObjects) {
   }
 }
 
+// The line dropped while an object was checked, and the run ended. The next one keeps the nodes of unchanged files.
+TEST_F(BackupSetWriterValidationTest, AnObjectThatCouldNotBeCheckedMayStillBeReferredTo) {
+  const Node unchanged{.dataBlobLocs = {put(large_).value().blobLoc}};
+  storeAndValidate();
+  const auto drop = [](auto...) -> Result<> { return fail("Test", 1, "line dropped"); };
+  fs_->beforeRead = [&](std::string_view request, auto&) { return request == "item" ? Result<>() : drop(); };
+  fs_->beforeChange = drop;
+  EXPECT_FALSE(put(large_));
+  fs_->beforeRead = fs_->beforeChange = nullptr;
+  start();
+  EXPECT_EQ(putTree("file", unchanged).blobIdentifier.size(), 64);
+}
+
 TEST_F(BackupSetWriterValidationTest, ComputesTheChecksumsOfAllProviders) {
   const std::string path = *put(large_).value().blobLoc.relativePath;
   storeAndValidate();
