@@ -337,15 +337,14 @@ Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
   return {};
 }
 
-// Whether it could be loaded. If not, the index has it as unreadable.
+// Whether it could be loaded. If not, the index has it as unreadable, unless it is gone.
 Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID,
                                                  Objects objects) {
   const auto start = DBLStats::start();
   auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
   stats_.recordBucket(DBLStats::kBackupRecordRead, start);
-  // Without a password none can be read, and one that went since the listing is no record any more.
-  if (!record && (record.error().code() == code::kWrongPassword || record.error().isNotFound()))
-    return fail(record.error());
+  if (!record && record.error().isNotFound()) return false;  // a client has deleted it since it was listed
+  if (!record && record.error().code() == code::kWrongPassword) return fail(record.error());  // none can be read
 
   auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
   if (!inserted && inserted.error().isNotFound() && legacyTreeSource_->canLookAgain(*record))

@@ -305,6 +305,23 @@ TEST_F(BackupSetDBLoaderTest, ADamagedRecordFileCostsOnlyItself) {
   EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", true)->empty());
 }
 
+// A client deletes a record while the index is built, which may take hours, or the storage location lists it still.
+TEST_F(BackupSetDBLoaderTest, ARecordThatGoesMeanwhileIsLeftOut) {
+  for (const What what : {What::all, What::missingRecords}) {
+    backUp("1");
+    const auto deleted = backUp("2");
+    const auto index = openIndex(what == What::all ? "rebuilt" : "written");
+    EXPECT_EQ(index->deleteBackupRecordWithRelativePath(deleted).has_value(), what == What::missingRecords);
+    fs_->beforeRead = [&](std::string_view request, const std::string& path) -> Result<> {
+      if (request == "contents" && path == deleted) fs_->files.erase(path);
+      return {};
+    };
+    ASSERT_TRUE(load(*index, what));
+    EXPECT_EQ(counts_[2], 0U);
+    EXPECT_THAT(index->relativePathsOfBackupRecords().value(), testing::Not(Contains(deleted)));
+  }
+}
+
 TEST_F(BackupSetDBLoaderTest, LoadsTreesThatAreDeeperThanStacks) {
   {
     BackupSetWriter writer = this->writer();
