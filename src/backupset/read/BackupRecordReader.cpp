@@ -53,10 +53,13 @@ Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUI
     for (const auto& name : files | std::views::keys | std::views::reverse) {
       const std::string relativePath = fmt::format("{}/{}/{}", directory, subdirectory, name);
       const auto created = creationDate(relativePath);
-      if (!created)
+      if (!created) {
         LOG_ERROR("cannot parse backup record create time: {}", relativePath);
-      else if (!TRY(visit(relativePath, *created)))
-        return {};
+        continue;
+      }
+      const auto goOn = visit(relativePath, *created);
+      if (!goOn && goOn.error().isNotFound()) continue;  // it was deleted since it was listed
+      if (!TRY(goOn)) return {};
     }
   }
   return {};

@@ -66,6 +66,15 @@ TEST_F(BackupRecordReaderTest, GivesPagesNewestFirst) {
   EXPECT_EQ(paths.back(), record(0).relativePath());
   EXPECT_THAT(reader_.backupFolderUUIDs(nullptr).value(), ElementsAre(folder_));
 
+  fs_->beforeRead = [&](std::string_view request, const std::string& path) -> Result<> {
+    if (request == "contents" && path == record(5).relativePath()) fs_->files.erase(path);
+    return {};
+  };
+  for (const size_t limit : {0, 1}) {
+    put(record(5));
+    EXPECT_EQ(numbers(page({}, limit).value().backupRecords).front(), 4) << "the newest is deleted meanwhile";
+  }
+
   fs_->files[record(2).relativePath()].clear();
   EXPECT_TRUE(page({}, 0)) << "the copy is good";
   CachedFile(slfs_, uuid_, record(2).relativePath()).removeCachedFile();
