@@ -267,6 +267,11 @@ TEST(BackupRun, StoresAFolderThatIsAFile) {
   expectClean(runs.run(), runs);
   EXPECT_EQ(runs.records(), records);
   EXPECT_EQ(runs.check(), "");
+
+  fs::remove(runs.source());
+  fs::create_directory_symlink("/", runs.source());
+  const auto log = contentsOfFile(runs.run().activityLogPath.value()).value();
+  EXPECT_THAT(textOf(log), testing::HasSubstr("source is a link; what it leads to is not backed up"));
 }
 
 // Whatever was read while a file changed, the next run sees that it is old.

@@ -21,6 +21,8 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
                                               rootNode(folder->latestCompleteBackupRecord));
       work.push_back(root.get());
     } else {
+      if (status->isSymbolicLink())
+        run.log.writeLine(folder->realLocalPath() + " is a link; what it leads to is not backed up");
       work.push_back(NodeBackupItem(*folder, nullptr, 0, *status, status->isDataless()));
     }
   }
