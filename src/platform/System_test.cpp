@@ -41,18 +41,6 @@ TEST_F(SystemTest, ProductVersion) {
   EXPECT_EQ(System::productVersion(file).value(), "Some Linux 12.4");
 }
 
-TEST_F(SystemTest, PhysicalMemoryIsThatOfTheContainer) {
-  const uint64_t machine = System::physicalMemory(directory_);
-  EXPECT_GT(machine, 100'000'000U);
-  write("/proc/self/cgroup", "1:name=systemd:/other\n0::/slice/service\n");
-  write("/sys/fs/cgroup/slice/service/memory.max", "max\n");
-  EXPECT_EQ(System::physicalMemory(directory_), machine);
-  write("/sys/fs/cgroup/slice/memory.max", "70000000\n");
-  EXPECT_EQ(System::physicalMemory(directory_), 70'000'000U);
-  write("/sys/fs/cgroup/memory/memory.limit_in_bytes", "60000000\n");
-  EXPECT_EQ(System::physicalMemory(directory_), 60'000'000U);
-}
-
 TEST_F(SystemTest, BatteryPower) {
   EXPECT_FALSE(Computer::isOnBatteryPower(directory_));
   write("/mouse/type", "Battery\n");

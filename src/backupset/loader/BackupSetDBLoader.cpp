@@ -13,8 +13,8 @@
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
 #include "core/base/Text.h"
+#include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
-#include "platform/System.h"
 
 namespace kiv {
 
@@ -106,7 +106,7 @@ Result<> BackupSetDBLoader::withLargePageCache(const Load& load) {
     LOG_ERROR("failed to read backup set DB cache_size: {}", before.error());
     return load();
   }
-  const int64_t size = pageCacheSizeForMemory(System::physicalMemory());
+  const int64_t size = pageCacheSizeForMemory(physicalMemory());
   if (const auto raised = setSize(-size); !raised) {
     LOG_ERROR("failed to set backup set DB cache_size: {}", raised.error());
     return load();

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <unistd.h>
-
 #include <cerrno>
 #include <cstdint>
 #include <new>
+#include <string>
 #include <type_traits>
 #include <utility>
 
@@ -29,10 +28,12 @@ auto withinMemory(Work&& work) {
   return result;
 }
 
+// What this process may use, in bytes: the machine's memory, or less in a container. `root` is for tests.
+uint64_t physicalMemory(const std::string& root = "");
+
 // Linux gives more memory than there is, and ends whoever uses it. So nothing takes more than half of it.
 inline uint64_t mostMemory() {
-  static const uint64_t half =
-      static_cast<uint64_t>(::sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE)) / 2;
+  static const uint64_t half = physicalMemory() / 2;
   return half;
 }
 // To be asked first where a few megabytes can become gigabytes.
