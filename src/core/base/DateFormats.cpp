@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <ctime>
 
 #include "core/base/Text.h"
 
@@ -18,9 +19,14 @@ constexpr std::array<std::string_view, 7> kWeekdays = {"Sun", "Mon", "Tue", "Wed
 constexpr std::array<std::string_view, 12> kMonths = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
-// The run of equal characters that a pattern begins with.
-std::string_view nextRun(std::string_view pattern) {
-  return pattern.substr(0, std::min(pattern.find_first_not_of(pattern[0]), pattern.size()));
+// Year, month, day, hour, minute, second and millisecond in a pattern.
+constexpr std::string_view kNumbers = "yMdHmsS";
+
+// Takes the run of equal characters off the front of a pattern.
+std::string_view takeRun(std::string_view& pattern) {
+  const auto run = pattern.substr(0, pattern.find_first_not_of(pattern[0]));
+  pattern.remove_prefix(run.size());
+  return run;
 }
 
 // Takes digits off the front of a text, at least and at most so many.
@@ -61,72 +67,44 @@ std::optional<minutes> offsetFromZone(std::string_view zone) {
 
 std::string textFromDate(Date date, std::string_view pattern) {
   const auto [wholeSeconds, nanoseconds] = timespecOf(date);
-  const sys_seconds moment{seconds(wholeSeconds)};
-  const auto day = floor<days>(moment);
-  const year_month_day calendar(day);
-  const hh_mm_ss time(moment - day);
+  tm time;
+  ::gmtime_r(&wholeSeconds, &time);
+  const int64_t numbers[] = {time.tm_year + 1900, time.tm_mon + 1, time.tm_mday,           time.tm_hour,
+                             time.tm_min,         time.tm_sec,     nanoseconds / 1'000'000};
   std::string text;
   while (!pattern.empty()) {
-    const auto run = nextRun(pattern);
-    pattern.remove_prefix(run.size());
-    const auto digits = [&](auto number) { text += fmt::format("{:0{}}", number, run.size()); };
-    switch (run[0]) {
-      case 'y':
-        digits(static_cast<int>(calendar.year()));
-        break;
-      case 'd':
-        digits(static_cast<unsigned>(calendar.day()));
-        break;
-      case 'H':
-        digits(time.hours().count());
-        break;
-      case 'm':
-        digits(time.minutes().count());
-        break;
-      case 's':
-        digits(time.seconds().count());
-        break;
-      case 'S':
-        digits(nanoseconds / 1'000'000);
-        break;
-      case 'E':
-        text += kWeekdays[weekday(day).c_encoding()];
-        break;
-      case 'M': {
-        const auto month = static_cast<unsigned>(calendar.month());
-        if (run.size() == 3) {
-          text += kMonths[month - 1];
-        } else {
-          digits(month);
-        }
-        break;
-      }
-      default:
-        text += run;
-    }
+    const auto run = takeRun(pattern);
+    if (run == "EEE")
+      text += kWeekdays[time.tm_wday];
+    else if (run == "MMM")
+      text += kMonths[time.tm_mon];
+    else if (const auto letter = kNumbers.find(run[0]); letter != kNumbers.npos)
+      text += fmt::format("{:0{}}", numbers[letter], run.size());
+    else
+      text += run;
   }
   return text;
 }
 
 std::optional<Date> dateFromText(std::string_view text, std::string_view pattern) {
-  int year = 1970, month = 1, day = 1, hour = 0, minute = 0, second = 0, millisecond = 0;
+  int numbers[] = {1970, 1, 1, 0, 0, 0, 0};
+  const auto& [year, month, day, hour, minute, second, millisecond] = numbers;
   while (!pattern.empty()) {
-    const auto run = nextRun(pattern);
-    pattern.remove_prefix(run.size());
-    const auto letter = std::string_view("yMdHmsS").find(run[0]);
-    if (letter == std::string_view::npos) {
+    const auto run = takeRun(pattern);
+    const auto letter = kNumbers.find(run[0]);
+    if (letter == kNumbers.npos) {
       if (!text.starts_with(run)) return {};
       text.remove_prefix(run.size());
     } else if (run == "MMM") {
       const auto name =
           std::ranges::find_if(kMonths, [&](auto name) { return equalIgnoringCase(name, text.substr(0, 3)); });
       if (name == kMonths.end()) return {};
-      month = static_cast<int>(name - kMonths.begin()) + 1;
+      numbers[letter] = static_cast<int>(name - kMonths.begin()) + 1;
       text.remove_prefix(3);
     } else {
       const auto number = takeDigits(text, run.size(), std::max<size_t>(run.size(), 2));
       if (!number) return {};
-      *std::array{&year, &month, &day, &hour, &minute, &second, &millisecond}[letter] = *number;
+      numbers[letter] = *number;
     }
   }
   const auto date = std::chrono::year(year) / month / day;
