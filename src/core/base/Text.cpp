@@ -1,6 +1,7 @@
 #include "core/base/Text.h"
 
 #include <fmt/format.h>
+#include <unicode/utf8.h>
 
 #include <algorithm>
 #include <charconv>
@@ -46,21 +47,12 @@ std::string characterForEntity(std::string_view entity) {
   const auto digits = entity.substr(hex ? 2 : 1);
   uint32_t code = 0;
   const auto [end, error] = std::from_chars(digits.begin(), digits.end(), code, hex ? 16 : 10);
-  if (error != std::errc() || end != digits.end() || code == 0 || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000))
-    return {};
-  std::string utf8;
-  const auto put = [&](uint32_t byte) { utf8 += static_cast<char>(byte); };
-  const auto putRest = [&](int shift) { put(0x80 | ((code >> shift) & 0x3F)); };
-  if (code < 0x80) {
-    put(code);
-  } else if (code < 0x800) {
-    put(0xC0 | code >> 6), putRest(0);
-  } else if (code < 0x10000) {
-    put(0xE0 | code >> 12), putRest(6), putRest(0);
-  } else {
-    put(0xF0 | code >> 18), putRest(12), putRest(6), putRest(0);
-  }
-  return utf8;
+  if (error != std::errc() || end != digits.end() || code == 0) return {};
+  char utf8[U8_MAX_LENGTH];
+  int32_t length = 0;
+  UBool isNone = false;
+  U8_APPEND(utf8, length, U8_MAX_LENGTH, code, isNone);
+  return isNone ? "" : std::string(utf8, length);
 }
 
 }  // namespace

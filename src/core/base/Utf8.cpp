@@ -1,28 +1,19 @@
 #include "core/base/Utf8.h"
 
+#include <unicode/utf8.h>
+
 #include <algorithm>
 
 namespace kiv {
 
-namespace {
-
 // The bytes of the character at the start of a text that is not empty; 0 when there is none.
-size_t leadingCharacterLength(std::string_view text) {
-  auto byte = [&](size_t i) { return static_cast<unsigned char>(text[i]); };
-  const unsigned char lead = byte(0);
-  if (lead < 0x80) return 1;
-  const size_t length = lead < 0xC2 ? 0 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : lead < 0xF5 ? 4 : 0;
-  if (length == 0 || text.size() < length) return 0;
-  // The second byte's range shuts out overlong forms, surrogates and what lies above U+10FFFF.
-  const unsigned char low = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
-  const unsigned char high = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
-  if (byte(1) < low || byte(1) > high) return 0;
-  for (size_t i = 2; i < length; i++)
-    if ((byte(i) & 0xC0) != 0x80) return 0;
-  return length;
+static size_t leadingCharacterLength(std::string_view text) {
+  const auto longest = static_cast<int32_t>(std::min<size_t>(text.size(), U8_MAX_LENGTH));
+  int32_t length = 0;
+  UChar32 character;
+  U8_NEXT(text.data(), length, longest, character);
+  return character < 0 ? 0 : length;
 }
-
-}  // namespace
 
 bool isUTF8(std::string_view text) {
   while (!text.empty()) {
