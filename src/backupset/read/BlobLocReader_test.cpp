@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "backupset/read/TestLocation.h"
-#include "core/codec/Compression.h"
+#include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Encryptor.h"
 #include "core/crypto/SHA1Hash.h"
 #include "core/io/Files.h"
@@ -17,7 +17,7 @@ class BlobLocReaderTest : public TestLocation {
  protected:
   // Appends an object to a file.
   BlobLoc put(ByteView plaintext, const std::string& path, bool isPacked, bool isLargePack = false) {
-    const Bytes object = encryptor_->encrypt(compress(plaintext, kLZ4Compressed).value(), true).value();
+    const Bytes object = encryptor_->encrypt(LZ4Compressor::lz4Deflate(plaintext).value(), true).value();
     Bytes& file = fs_->files[path];
     const BlobLoc blobLoc{"abc0", isPacked, isLargePack, path, file.size(), object.size()};
     file.insert(file.end(), object.begin(), object.end());

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/codec/Compression.h"
+#include "core/codec/GZip.h"
+#include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/Encryptor.h"
@@ -17,8 +19,9 @@ TEST(BlobReader, OpensEveryForm) {
   const std::string text(5000, 'x');
   BufferSet buffers("test");
   for (bool encrypted : {false, true})
-    for (int32_t type : {kNotCompressed, kGzipCompressed, kLZ4Compressed}) {
-      Bytes object = compress(bytesOf(text), type).value();
+    for (auto [type, object] : {std::pair(kNotCompressed, Bytes(text.begin(), text.end())),
+                                {kGzipCompressed, gzipDeflate(bytesOf(text)).value()},
+                                {kLZ4Compressed, LZ4Compressor::lz4Deflate(bytesOf(text)).value()}}) {
       if (encrypted) object = encryptor->encrypt(object, true).value();
       std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
 

@@ -8,8 +8,6 @@ namespace kiv {
 // How a stored object is compressed, as its record says it. The numbers are part of the format; any other is an error.
 enum CompressionType : int32_t { kNotCompressed = 0, kGzipCompressed = 1, kLZ4Compressed = 2 };
 
-Result<Bytes> compress(ByteView data, int32_t compressionType);
-Result<Bytes> uncompress(ByteView data, int32_t compressionType);
 // Into a buffer, which is grown as needed; what is not compressed stays where it is. The result is the plaintext.
 Result<ByteView> uncompress(ByteView data, int32_t compressionType, Buffer& into);
 

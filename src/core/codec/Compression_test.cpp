@@ -34,28 +34,35 @@ constexpr std::string_view kGZip =
     "1f8b08000000000002ff0bc94855282ccd4cce56482aca2fcf5348cbaf50c82acd2d2856c82f4b2d5228014ae72456552aa4"
     "e4a7eb71858c2a1e553caa98da8a01c50dd05684030000";
 
+struct Form {
+  int32_t type;
+  Result<Bytes> (*deflate)(ByteView);
+  Result<Bytes> (*inflate)(ByteView);
+};
+constexpr Form kGzipForm{kGzipCompressed, gzipDeflate, gzipInflate};
+constexpr Form kLZ4Form{kLZ4Compressed, LZ4Compressor::lz4Deflate, LZ4Compressor::lz4Inflate};
+
 TEST(Compression, ReadsWhatOthersWrote) {
   Buffer buffer("test");
-  const std::pair<int32_t, std::string_view> cases[] = {
-      {kLZ4Compressed, kLZ4}, {kGzipCompressed, kZlib}, {kGzipCompressed, kGZip}};
-  for (const auto& [type, hex] : cases) {
+  const std::pair<Form, std::string_view> cases[] = {{kLZ4Form, kLZ4}, {kGzipForm, kZlib}, {kGzipForm, kGZip}};
+  for (const auto& [form, hex] : cases) {
     const Bytes compressed = fromHex(hex);
-    EXPECT_EQ(uncompress(compressed, type).value(), fox());
-    EXPECT_TRUE(std::ranges::equal(uncompress(compressed, type, buffer).value(), fox()));
-    EXPECT_FALSE(uncompress(ByteView(compressed).first(compressed.size() - 9), type));
+    EXPECT_EQ(form.inflate(compressed).value(), fox());
+    EXPECT_TRUE(std::ranges::equal(uncompress(compressed, form.type, buffer).value(), fox()));
+    EXPECT_FALSE(form.inflate(ByteView(compressed).first(compressed.size() - 9)));
   }
-  EXPECT_EQ(uncompress(fox(), 3).error().description(), "unknown compression type 3");
+  EXPECT_EQ(uncompress(fox(), 3, buffer).error().description(), "unknown compression type 3");
 }
 
 TEST(Compression, GoesBothWaysAndGrowsTheBuffer) {
   const Bytes zeros(Buffer::kStep + 1);
-  for (int32_t type : {kGzipCompressed, kLZ4Compressed}) {
+  for (const auto& [type, deflate, inflate] : {kGzipForm, kLZ4Form}) {
     Buffer buffer("test");
-    const Bytes compressed = compress(zeros, type).value();
+    const Bytes compressed = deflate(zeros).value();
     EXPECT_TRUE(std::ranges::equal(uncompress(compressed, type, buffer).value(), zeros));
-    EXPECT_EQ(uncompress(compress(fox(), type).value(), type).value(), fox());
-    EXPECT_TRUE(compress({}, type).value().empty());
-    EXPECT_TRUE(uncompress({}, type).value().empty());
+    EXPECT_EQ(inflate(deflate(fox()).value()).value(), fox());
+    EXPECT_TRUE(deflate({}).value().empty());
+    EXPECT_TRUE(inflate({}).value().empty());
   }
 }
 
