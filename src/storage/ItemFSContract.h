@@ -154,6 +154,8 @@ TEST_P(ItemFSContract, RemovesWhatIsNamedAndNothingElse) {
   for (const char* path : {"folder/a", "folder/ab", "folder2/a"}) ASSERT_TRUE(create(bytesOf("x"), path));
   ASSERT_TRUE(fs_->removeFileAtPath(at("folder/a"), {}, nullptr));
   EXPECT_EQ(names("folder"), std::vector<std::string>{"ab"});
+  (void)fs_->removeFileAtPath(at("folder"), {}, nullptr);  // some providers know no such thing, others refuse
+  EXPECT_TRUE(contents("folder/ab"));
   ASSERT_TRUE(fs_->removeFileAtPath(at("folder/ab"), {}, nullptr));
   ASSERT_TRUE(fs_->removeDirectoryAtPath(at("folder"), nullptr));
   EXPECT_EQ(names("folder2"), std::vector<std::string>{"a"});
@@ -167,8 +169,11 @@ TEST_P(ItemFSContract, ListsAfreshWhatOthersHaveChanged) {
   names("folder");
   names("folder/below");
   const auto other = place_->open();
-  for (const char* path : {"folder/below/theirs", "folder/new"})
+  for (const char* path : {"folder/below/theirs", "folder/new", "folder/removed"})
     ASSERT_TRUE(other->createFile(bytesOf("x"), at(path), {}, {}, nullptr, nullptr)) << path;
+  // Whatever the listings of before say.
+  EXPECT_TRUE(contents("folder/below/theirs"));
+  EXPECT_TRUE(fs_->removeFileAtPath(at("folder/removed"), {}, nullptr));
   ASSERT_TRUE(fs_->forgetListings(at("folder")));
   EXPECT_EQ(names("folder"), (std::vector<std::string>{"below", "new"}));
   EXPECT_EQ(names("folder/below"), (std::vector<std::string>{"ours", "theirs"}));

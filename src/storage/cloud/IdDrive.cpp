@@ -73,6 +73,15 @@ Result<> IdDrive::complete(ItemIdCache::Listing& listing, const std::string& pat
   return {};
 }
 
+Result<> IdDrive::doubtAbsence(const std::string& path) {
+  for (std::string at = path; !service_->fixedId(at); at = parentOf(at)) {
+    const auto known = cache_->itemIdForPath(at);
+    if (!known && known.error().isNotFound()) return cache_->forgetListing(parentOf(at));
+    if (TRY(known)) return {};
+  }
+  return {};
+}
+
 Result<> IdDrive::lookAgain(const std::string& path, const std::string& itemId) {
   const auto known = cache_->itemIdForPath(path);
   if (known && *known && (*known)->itemId != itemId) return {};  // somebody here has replaced it
@@ -117,6 +126,7 @@ Result<> IdDrive::forgetListings(const std::string& directory) {
 Result<CloudReply> IdDrive::read(const CloudRequest& request, const std::string& path, bool refresh,
                                  DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
+  if (refresh) TRY(doubtAbsence(path));
   for (std::string staleId;;) {
     const auto file = TRY(itemIdForPath(path, opDelegate));
     if (file.isDirectory) return failure(fmt::format("cannot get contents of {} because it's a directory", path));
@@ -206,6 +216,7 @@ Result<> IdDrive::remove(const std::string& path, bool mayBeDirectory, OpDelegat
   if (service_->fixedId(path)) return failure("cannot delete root folder");
   const auto lock = TRY(cache_->lockPath(path, opDelegate));
   LOG_DEBUG("deleting {} item {}", service_->traits().name, path);
+  TRY(doubtAbsence(path));
   for (std::string staleId;;) {
     const auto item = itemIdForPath(path, opDelegate);
     if (!item && item.error().isNotFound()) return {};

@@ -96,6 +96,8 @@ class IdDrive final : public ItemFS {
   Result<ItemsByName> list(const std::string& path, OpDelegate* opDelegate);
   // Adds what was made here lately and a listing lacks.
   Result<> complete(ItemIdCache::Listing& listing, const std::string& path, OpDelegate* opDelegate);
+  // Somebody else may have made what a known listing lacks: before that counts as missing, there is another listing.
+  Result<> doubtAbsence(const std::string& path);
   // The service doesn't know the id of a path any more.
   Result<> lookAgain(const std::string& path, const std::string& itemId);
   Result<std::string> makeFolder(const std::string& path, OpDelegate* opDelegate);
