@@ -161,14 +161,17 @@ Result<Item> Dropbox::createFile(ByteView contents, const std::string& path, con
 }
 
 Result<> Dropbox::removeFileAtPath(const std::string& path, const std::optional<std::string>&, OpDelegate* opDelegate) {
+  const auto item = itemAtPath(path, opDelegate);
+  if (!item && item.error().isNotFound()) return {};
+  if (TRY(item).isDirectory) return fail(kErrorDomain, -1, path + " is a directory");  // it would go with all in it
+  return removeDirectoryAtPath(path, opDelegate);
+}
+
+Result<> Dropbox::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
   if (path == "/") return fail(kErrorDomain, -1, "cannot delete root folder");
   const auto removed = call("files/delete", {{"path", path}}, opDelegate);
   if (!removed && !removed.error().isNotFound()) return fail(removed.error());
   return {};
-}
-
-Result<> Dropbox::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
-  return removeFileAtPath(path, {}, opDelegate);  // with all that is in it
 }
 
 Result<uint64_t> Dropbox::freeBytesAtPath(const std::string& path) {

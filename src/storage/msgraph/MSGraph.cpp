@@ -254,15 +254,19 @@ Result<uint64_t> MSGraph::nextExpectedOffset(uint64_t length, const std::string&
 // --- The rest ---
 
 Result<> MSGraph::removeFileAtPath(const std::string& path, const std::optional<std::string>&, OpDelegate* opDelegate) {
+  const auto item = itemAtPath(path, opDelegate);
+  if (!item && item.error().isNotFound()) return {};
+  if (TRY(item).isDirectory)  // it would go with all in it
+    return fail(kMSGraphErrorDomain, -1, path + " is a directory");
+  return removeDirectoryAtPath(path, opDelegate);
+}
+
+Result<> MSGraph::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
   LOG_DEBUG("removing MSGraph item {}", path);
   const CloudRequest request{.method = "DELETE", .url = graphURL(itemPath(path))};
   const auto removed = client_.perform(request, nullptr, opDelegate);
   if (!removed && !removed.error().isNotFound()) return fail(removed.error());
   return {};
-}
-
-Result<> MSGraph::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
-  return removeFileAtPath(path, {}, opDelegate);  // with all that is in it
 }
 
 Result<uint64_t> MSGraph::freeBytesAtPath(const std::string& path) {
