@@ -101,6 +101,25 @@ class AgentTest(unittest.TestCase):
     def add_location(self):
         return self.agent.post("/api/v1/addFolderStorageLocation", path=str(self.store), name="Store")
 
+    def add_sftp_location(self):
+        """The same folder, behind a server."""
+        folder, port = self.directory / "sftp", free_port()
+        folder.mkdir()
+        for key in ("host", "user"):
+            subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", folder / key], check=True)
+        if os.geteuid() == 0:
+            pathlib.Path("/run/sshd").mkdir(exist_ok=True)  # as the package's own service does
+        (folder / "config").write_text(f"HostKey {folder}/host\nAuthorizedKeysFile {folder}/user.pub\nStrictModes no\n"
+                                       "PermitRootLogin yes\nUsePAM no\nSubsystem sftp internal-sftp\nPidFile none\n")
+        self.sftp_server = subprocess.Popen(["/usr/sbin/sshd", "-D", "-e", "-f", folder / "config", "-o",
+                                             "ListenAddress=127.0.0.1", "-p", str(port)], stderr=subprocess.DEVNULL)
+        self.addCleanup(self.sftp_server.wait)
+        self.addCleanup(self.sftp_server.kill)
+        wait_for(lambda: is_open(port), "the SFTP server")
+        return self.agent.post("/api/v1/addSFTPStorageLocation", hostname="127.0.0.1", port=port, path=str(self.store),
+                               username=subprocess.check_output(["id", "-un"], text=True).strip(),
+                               privateKey=str(folder / "user"))
+
     def add_plan(self, password=None, folder=None, schedule=None, location=None, **fields):
         fields = {"threadCount": 4, "cpuUsage": 100, "retainAll": True} | fields
         if password:

@@ -1,11 +1,12 @@
 #!/usr/bin/python3
 """Lets go wrong what can, and sees that no backup is lost:  chaos.py BUILD-DIRECTORY [SECONDS [SEED [PROVIDER]]]
 
-One agent backs a folder up twice, plain and encrypted: to a disk, or to a provider of clouds.py. Meanwhile the folder
-changes in every way that there is, the agent is killed, its clock moves, disks run full, its index is damaged, older
-copies take the place of the storage location or of the agent's own files, and a client looks at the backup sets all the
-time. Then all comes to rest: the next backup must succeed and equal the folder, and nothing may be missing that any
-complete record needs. A seed repeats what happens, though not to the millisecond.
+One agent backs a folder up twice, plain and encrypted: to a disk, to an SFTP server, or to a provider of clouds.py.
+Meanwhile the folder changes in every way that there is, the agent is killed, its clock moves, disks run full, its index
+is damaged, older copies take the place of the storage location or of the agent's own files, plans change and go, and a
+client looks at the backup sets all the time. Then all comes to rest: the next backup must succeed, it and its restore
+must equal the folder, and nothing may be missing that any complete record needs. A seed repeats what happens,
+though not to the millisecond.
 """
 import contextlib
 import ctypes
@@ -48,6 +49,9 @@ def write_asynchronously(descriptor, data, offset):
 
 
 class Chaos(agent.AgentTest):
+    environment = {f"{sanitizer}_OPTIONS": "abort_on_error=1 halt_on_error=1 print_stacktrace=1"
+                   for sanitizer in ("ASAN", "TSAN", "UBSAN")}
+
     def __init__(self, seed):
         super().__init__()
         self.random = random.Random(seed)
@@ -73,7 +77,7 @@ class Chaos(agent.AgentTest):
         self.clock = open(self.directory / "clock", "wb", buffering=0)
         self.clock.truncate(CLOCK_MOVES * 16)
         if os.path.exists(CLOCK):
-            self.environment = {"LD_PRELOAD": CLOCK, "MOVED_CLOCK": self.clock.name}
+            self.environment = self.environment | {"LD_PRELOAD": CLOCK, "MOVED_CLOCK": self.clock.name}
         for _ in range(10):
             self.change_source()
         self.addCleanup(lambda: self.end())
@@ -142,17 +146,69 @@ class Chaos(agent.AgentTest):
         plan, _ = self.random.choice(self.plans)
         self.agent.post("/api/v1/backups/thinBackupRecords", backupPlanId=plan["id"], days=2)
 
-    def delete_record(self):
+    def some_record(self):
         plan, _ = self.random.choice(self.plans)
         folder = next(iter(plan["backupFolderPlansByUUID"]))
         records = self.agent.post("/api/v1/backupRecords", storageLocationId=plan["storageLocationId"],
                                   planUUID=plan["planUUID"], backupFolderUUID=folder, limit=3)["backupRecords"]
-        if records:
-            date = self.random.choice(records)["creationDate"]
-            self.agent.delete(f"/api/v1/backupRecords/{plan['storageLocationId']}/{plan['planUUID']}/{folder}/{date}")
+        return plan, folder, self.random.choice(records or [None])
+
+    def delete_record(self):
+        plan, folder, record = self.some_record()
+        if record:
+            self.agent.delete(f"/api/v1/backupRecords/{plan['storageLocationId']}/{plan['planUUID']}/{folder}/"
+                              f"{record['creationDate']}")
+
+    def start_restore(self):
+        plan, _, record = self.some_record()
+        if record:
+            self.restore_record(plan, record["relativePath"])
+
+    def restore_record(self, plan, record):
+        return self.agent.post("/api/v2/restore", storageLocationId=plan["storageLocationId"], planUUID=plan["planUUID"],
+                               backupRecordRelativePath=record, selectedRelativePaths=["/"], overwriteExistingFiles=True,
+                               destinationParams={"path": str(self.restored(plan)), "restoreOption": "folder"})
+
+    def restored(self, plan):
+        return self.directory / f"restored {plan['planUUID']}"
+
+    def edit_plan(self):
+        """Perhaps while it runs."""
+        number = self.random.randrange(len(self.plans))
+        plan, password = self.plans[number]
+        changes = {"keepDeletedFiles": [True, False], "useBuzhash": [True, False], "threadCount": [1, 4, 20],
+                   "budgetGB": [None, 0.0001, 0.002], "retainHours": [0, 24], "retainAll": [True, False, False]}
+        key = self.random.choice(sorted(changes))
+        plan = plan | {key: self.random.choice(changes[key])}
+        self.note(f"{key}: {plan[key]}")
+        self.plans[number] = self.agent.put("/api/v1/backups", **plan), password
+
+    def delete_plan(self):
+        """Another one will go on with its backup set."""
+        self.agent.delete(f"/api/v1/backups/{self.random.choice(self.plans)[0]['id']}")
+
+    def find_plans(self):
+        """As the agent knows them, perhaps from older files."""
+        for number, (plan, password) in enumerate(self.plans):
+            def find():
+                return next((each for each in self.agent.get("/api/v1/backups/all")
+                             if each["active"] and each["planUUID"] == plan["planUUID"]), None)
+            if not find():
+                self.note(f"adopts {plan['planUUID']}")
+                self.agent.post("/api/v1/other_backups/adopt", storageLocationId=plan["storageLocationId"],
+                                planUUID=plan["planUUID"], encryptionPassword=password or "")
+            self.plans[number] = find(), password
+
+    def lose_store(self):
+        """Somebody renames it, or pulls a plug."""
+        self.store.rename(f"{self.store}.lost")
+        time.sleep(self.random.random())
+        os.rename(f"{self.store}.lost", self.store)
 
     def end_agent(self):
-        self.end(self.random.choice([signal.SIGKILL, signal.SIGTERM]))
+        status = self.end(self.random.choice([signal.SIGKILL, signal.SIGTERM]))
+        # 1: it could not begin, as on a full disk. With any other it has crashed, or a sanitizer found something.
+        self.assertIn(status, (0, 1, -signal.SIGKILL))
 
     def restart(self):
         self.end_agent()
@@ -209,13 +265,13 @@ class Chaos(agent.AgentTest):
             self.start()
 
     def move_clock(self):
-        if self.environment:
+        if "MOVED_CLOCK" in self.environment:
             ahead = self.random.choice([0, 0, 3, -3, 700, -700, 90_000, -90_000, 10**6])
             self.note(f"{ahead} seconds")
             self.clock.write(struct.pack("qq", time.time_ns(), ahead * 10**9))
             Agent.clock_error = ahead
 
-    def trouble_cloud(self):
+    def trouble_service(self):
         pass
 
     def fill_disk(self):
@@ -237,6 +293,9 @@ class Chaos(agent.AgentTest):
                 with contextlib.suppress(AgentError, OSError, ValueError, http.client.HTTPException):
                     self.agent.get(f"/api/v1/backupSummariesByBackupSetUUID?storageLocationId={plan['storageLocationId']}")
                     self.agent.post("/api/v1/backupRecords", backupFolderUUID=folder, limit=10, **about)
+                    if random.random() < 0.1:
+                        self.agent.post("/api/v2/startSearch", searchText="a")
+                    self.agent.post("/api/v2/searchResults")
                     if random.random() < 0.05:
                         self.agent.post("/api/v1/storageLocations/clearCache", storageLocationId=plan["storageLocationId"])
 
@@ -253,9 +312,10 @@ class Chaos(agent.AgentTest):
         if not may_fail:
             self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (0, False), ended)
 
-    def differences(self, backup_set, node):
+    @staticmethod
+    def differences(backup_set, node, folder):
         """But for whole seconds, which are of the agent's clock."""
-        return [each for each in backup_set.compare(node, str(self.source)) if "modificationTime_sec" not in each]
+        return [each for each in backup_set.compare(node, str(folder)) if "modificationTime_sec" not in each]
 
     def check(self):
         self.free_disks()
@@ -265,6 +325,7 @@ class Chaos(agent.AgentTest):
             self.note(error)
             self.restart()
         agent.wait_for(lambda: all("finishedTime" in each for each in self.activities()), "the end of all jobs")
+        self.find_plans()
         for plan, password in self.plans:
             if self.index_is_damaged:  # which a run may find out only on its way
                 self.back_up(plan, may_fail=True)
@@ -276,9 +337,14 @@ class Chaos(agent.AgentTest):
             backup_set = BackupSet(own, password)
             # A run that finds nothing new stores no record.
             records = [path for path in backup_set.record_paths() if path not in known] or backup_set.record_paths()
-            differences = [self.differences(backup_set, record["node"])
-                           for record in map(backup_set.record, records) if record["isComplete"]]
+            nodes = {path: record["node"] for path in records if (record := backup_set.record(path))["isComplete"]}
+            differences = [self.differences(backup_set, node, self.source) for node in nodes.values()]
             self.assertIn([], differences)
+            shutil.rmtree(self.restored(plan), ignore_errors=True)
+            path, node = next(iter(nodes.items()))
+            restored = self.wait_for_end(self.restore_record(plan, path)["uuid"])
+            self.assertEqual((restored["errorCount"], restored.get("aborted", False)), (0, False), restored)
+            self.assertEqual(self.differences(backup_set, node, self.restored(plan)), [])
             for each in self.directory.glob(f"disk/*/{plan['planUUID']}"):
                 checker = Checker(BackupSet(each, password))
                 self.note(f"{each}: {checker.complete_records} complete records")
@@ -385,7 +451,10 @@ class InCloud:
         super().setUp()
         self.places.remove(self.store)
 
-    def trouble_cloud(self):
+    def lose_store(self):
+        pass
+
+    def trouble_service(self):
         kind = self.random.choice(["refuse", "cutBefore", "cutAfter", "cutBody"])
         self.ask("PUT", "/faults", [{"kind": kind, "every": self.random.randrange(2, 30)}])
         self.ask("PUT", "/delay", self.random.choice([0, 0, 50, 300]))
@@ -401,6 +470,17 @@ class InCloud:
         super().check()
 
 
+class SFTP(Chaos):
+    add_location = Chaos.add_sftp_location
+
+    def trouble_service(self):
+        """Connections break."""
+        server = self.sftp_server.pid
+        for session in pathlib.Path(f"/proc/{server}/task/{server}/children").read_text().split():
+            with contextlib.suppress(ProcessLookupError):  # it has just ended
+                os.kill(int(session), signal.SIGKILL)
+
+
 CHANGES = [Chaos.write] * 8 + [Chaos.link] * 2 + [Chaos.change_held] * 2 + [
     Chaos.change_in_place, Chaos.remove, Chaos.rename, Chaos.symlink, Chaos.replace_by_alike, Chaos.change_linked, Chaos.hold]
 THINGS = {  # and how often
@@ -412,21 +492,26 @@ THINGS = {  # and how often
     Chaos.swap_index: 1,
     Chaos.damage_index: 1,
     Chaos.move_clock: 1,
-    Chaos.trouble_cloud: 2,
+    Chaos.trouble_service: 2,
     Chaos.fill_disk: 1,
     Chaos.free_disks: 1,
     Chaos.thin: 1,
     Chaos.delete_record: 1,
+    Chaos.start_restore: 2,
+    Chaos.edit_plan: 1,
+    Chaos.delete_plan: 1,
+    Chaos.lose_store: 1,
     Chaos.stop_backup: 1,
 }
 
 
-def main(build, seconds=60, seed=None, provider=None):
+def main(build, seconds=60, seed=None, provider="Chaos"):
     global CLOCK
     seed = int(seed or random.randrange(10**6))
     print(f"seed {seed}", flush=True)
     agent.PROGRAM, clouds.TESTCLOUD, CLOCK = f"{build}/bin/KivAgent", f"{build}/testcloud", f"{build}/libmovedclock.so"
-    chaos = type(provider, (InCloud, getattr(clouds, provider), Chaos), {})(seed) if provider else Chaos(seed)
+    cloud = getattr(clouds, provider, None)
+    chaos = (type(provider, (InCloud, cloud, Chaos), {}) if cloud else globals()[provider])(seed)
     try:
         chaos.setUp()
         chaos.live(float(seconds))

@@ -5,7 +5,6 @@ import os
 import pathlib
 import shutil
 import signal
-import subprocess
 import sys
 import time
 import unittest
@@ -148,22 +147,7 @@ class Version5(EarlierTest):
     def test_from_an_sftp_server(self):
         self.make_source()
         made = self.make("kiv5")
-        folder, port = self.directory / "sftp", agent.free_port()
-        folder.mkdir()
-        for key in ("host", "user"):
-            subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", folder / key], check=True)
-        if os.geteuid() == 0:
-            pathlib.Path("/run/sshd").mkdir(exist_ok=True)  # as the package's own service does
-        (folder / "config").write_text(f"HostKey {folder}/host\nAuthorizedKeysFile {folder}/user.pub\nStrictModes no\n"
-                                       "PermitRootLogin yes\nUsePAM no\nSubsystem sftp internal-sftp\nPidFile none\n")
-        server = subprocess.Popen(["/usr/sbin/sshd", "-D", "-e", "-f", folder / "config", "-o", "ListenAddress=127.0.0.1",
-                                   "-p", str(port)], stderr=subprocess.DEVNULL)
-        self.addCleanup(server.wait)
-        self.addCleanup(server.kill)
-        agent.wait_for(lambda: agent.is_open(port), "the SFTP server")
-        location = self.agent.post("/api/v1/addSFTPStorageLocation", hostname="127.0.0.1", port=port, path=str(self.store),
-                                   username=subprocess.check_output(["id", "-un"], text=True).strip(),
-                                   privateKey=str(folder / "user"))
+        location = self.add_sftp_location()
         self.assert_restores5(made, location)
 
 
