@@ -80,6 +80,10 @@ std::string BackupSetDB::dbPath(const std::string& cacheDir) {
   return stringByAppendingPathComponent(cacheDir, "backupset.db");
 }
 
+bool BackupSetDB::exists(const std::string& cacheDir) {
+  return access(dbPath(cacheDir).c_str(), F_OK) == 0 || errno != ENOENT;
+}
+
 Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheDir,
                                                        std::string_view storageLocationProviderType) {
   const auto path = dbPath(cacheDir);

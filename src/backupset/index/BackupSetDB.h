@@ -73,6 +73,7 @@ class BackupSetDB final {
                                                    std::string_view storageLocationProviderType);
 
   static std::string dbPath(const std::string& cacheDir);
+  static bool exists(const std::string& cacheDir);  // also when it can't be looked at: opening it tells why
   // With all that belongs to it. Fails while an instance is open.
   static Result<> deleteFiles(const std::string& cacheDir);
   static bool recreatedAfterOpenErrorMarkerExists(const std::string& cacheDir);

@@ -44,7 +44,7 @@ Result<bool> isInitialized(Database& index) {
 // Null when there is none that knows all of the set.
 std::unique_ptr<Database> openIndex(const CachedBackupSet& set, const std::stop_token& stop, std::string_view purpose) {
   const auto path = BackupSetDB::dbPath(set.cacheDir());
-  if (::access(path.c_str(), F_OK) != 0) {
+  if (!BackupSetDB::exists(set.cacheDir())) {
     LOG_INFO("cache cleanup: no {}; not looking for {} treepacks", path, purpose);
     return nullptr;
   }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <unordered_set>
 
 #include "backupset/format/BackupSetPaths.h"
@@ -219,8 +218,9 @@ Json CacheUsageReport::backupSetJSON(const CachedBackupSet& set, const BackupPla
   if (plan) addPlan(record, *plan);
   addLastCleanup(record, set);
 
-  const auto dir = set.cacheDir(), dbPath = BackupSetDB::dbPath(dir);
-  TreepackUsage treepacks(std::filesystem::exists(dbPath) ? readBackupSetDB(dbPath, stop_, record) : std::nullopt);
+  const auto dir = set.cacheDir();
+  TreepackUsage treepacks(BackupSetDB::exists(dir) ? readBackupSetDB(BackupSetDB::dbPath(dir), stop_, record)
+                                                   : std::nullopt);
   uint64_t total = 0, dbBytes = 0, walBytes = 0, renamedBytes = 0;
   Bytes buckets = {{kNeeded, 0}, {kKept, 0}, {kNotNeeded, 0}, {kUnknown, 0}};
   std::map<std::string, std::pair<uint64_t, uint64_t>, std::less<>> files;  // bytes and count by category

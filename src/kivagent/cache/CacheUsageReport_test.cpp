@@ -125,10 +125,15 @@ TEST_F(CacheUsageReportTest, GoesOnWithoutAnIndex) {
   EXPECT_EQ(busy["partial"], true);
   sqlite3_close(writer);
 
-  std::ofstream(BackupSetDB::dbPath(set_.cacheDir())) << std::string(10'000, 'x');
+  const std::string index = BackupSetDB::dbPath(set_.cacheDir());
+  std::ofstream(index) << std::string(10'000, 'x');
   const auto damaged = report();
   EXPECT_TRUE(damaged["backupSets"][0].contains("dbError"));
   EXPECT_EQ(damaged["partial"], true);
+
+  std::filesystem::remove(index);
+  std::filesystem::create_symlink(index, index);
+  EXPECT_TRUE(report()["backupSets"][0].contains("dbError")) << "can't even be looked at";
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "kivagent/restore/SearchJob.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
@@ -59,7 +58,7 @@ Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
   StorageLocation location = TRY(storageLocationWithDbId_(plan.storageLocationDbId.value_or(0)));
   const int64_t locationDbId = location.dbId.value_or(0);
   const std::string cacheDir = CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID);
-  if (!std::filesystem::exists(BackupSetDB::dbPath(cacheDir))) return {};
+  if (!BackupSetDB::exists(cacheDir)) return {};
   const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
   if (!TRY(index->isInitialized())) return {};
 

@@ -1,7 +1,6 @@
 #include "kivagent/run/PreparedRun.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
@@ -192,7 +191,7 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
 Result<> openIndex(Run& run, PreparedRun& prepared) {
   const std::string& planUUID = prepared.plan.planUUID;
   const std::string cacheDir = CachedFile::cacheDirForStorageLocationDbId(run.storageLocationDbId(), planUUID);
-  const bool fileExisted = std::filesystem::exists(BackupSetDB::dbPath(cacheDir));
+  const bool fileExisted = BackupSetDB::exists(cacheDir);
   prepared.index = TRY(BackupSetDB::open(cacheDir, run.request.storageLocation.providerType));
   TRY(prepared.index->setUncommittedInvalid());
   return loadIndex(run, prepared, fileExisted);
