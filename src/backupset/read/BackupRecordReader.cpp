@@ -137,17 +137,25 @@ Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsF
     const std::string& backupFolderUUID, bool includeErrors, std::optional<Date> startDate, size_t limit,
     OpDelegate* opDelegate) const {
   Page page;
-  TRY(visitRecordFiles(
-      backupFolderUUID, opDelegate, [&](const std::string& relativePath, Date created) -> Result<bool> {
-        if (startDate && created > *startDate) return true;
-        if (limit > 0 && page.backupRecords.size() == limit) {
-          page.nextStartDate = created;
-          return false;
-        }
-        BackupRecord record = TRY(backupRecordWithRelativePath(relativePath, includeErrors, opDelegate));
-        page.backupRecords.push_back(std::move(record));
-        return true;
-      }));
+  std::optional<Error> damage;
+  const Visit visit = [&](const std::string& relativePath, Date created) -> Result<bool> {
+    if (startDate && created > *startDate) return true;
+    if (limit > 0 && page.backupRecords.size() == limit) {
+      page.nextStartDate = created;
+      return false;
+    }
+    auto record = backupRecordWithRelativePath(relativePath, includeErrors, opDelegate);
+    if (record) {
+      page.backupRecords.push_back(*std::move(record));
+      return true;
+    }
+    if (record.error().isNotFound() || !isDamaged(relativePath, opDelegate)) return fail(record.error());
+    LOG_ERROR("leaving out a damaged backup record: {}", record.error());
+    if (!damage) damage = record.error();
+    return true;
+  };
+  TRY(visitRecordFiles(backupFolderUUID, opDelegate, visit));
+  if (page.backupRecords.empty() && damage) return fail(*damage);
   return page;
 }
 

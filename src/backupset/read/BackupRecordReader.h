@@ -32,7 +32,8 @@ class BackupRecordReader final {
     std::vector<BackupRecord> backupRecords;  // newest first
     std::optional<Date> nextStartDate;        // of the next page, if there is more
   };
-  // From the start date back, if there is one. A limit of 0 is none. A record that can't be read fails the whole.
+  // From the start date back, if there is one. A limit of 0 is none. Damaged records are left out, unless there
+  // are no others.
   Result<Page> reverseChronoBackupRecordsForBackupFolderUUID(const std::string& backupFolderUUID, bool includeErrors,
                                                              std::optional<Date> startDate, size_t limit,
                                                              OpDelegate* opDelegate) const;

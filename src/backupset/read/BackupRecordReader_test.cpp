@@ -78,7 +78,15 @@ TEST_F(BackupRecordReaderTest, GivesPagesNewestFirst) {
   fs_->files[record(2).relativePath()].clear();
   EXPECT_TRUE(page({}, 0)) << "the copy is good";
   CachedFile(slfs_, uuid_, record(2).relativePath()).removeCachedFile();
-  EXPECT_FALSE(page({}, 0));
+  EXPECT_THAT(numbers(page({}, 0).value().backupRecords), ElementsAre(4, 3, 1, 0));
+  fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path == record(2).relativePath()) return fail("Memory", -1, "no answer");
+    return {};
+  };
+  EXPECT_FALSE(page({}, 0)) << "it may be whole";
+  fs_->beforeRead = {};
+  for (int64_t number : {0, 1, 3, 4}) fs_->files.erase(record(number).relativePath());
+  EXPECT_FALSE(page({}, 0)) << "no other";
 }
 
 TEST_F(BackupRecordReaderTest, FindsTheNewestRecordAndItsPlan) {

@@ -4,6 +4,7 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -16,11 +17,8 @@ std::vector<PlanSecret> secretsOfPlan(int64_t planDbId) {
           {Secret::encryptionPasswordForBackupPlanDbId(planDbId), false}};
 }
 
-Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,
-                              std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
-                              const std::optional<std::string>& givenPassword) {
-  const Bytes file = TRY(CachedFile(slfs, planUUID, BackupSetPaths(planUUID).keySet()).fetch(opDelegate));
-
+static Result<KeySet> openFile(const Bytes& file, std::optional<int64_t> planDbId, const SecretStore& secrets,
+                               const std::optional<std::string>& givenPassword) {
   const auto withKey = [&](const Secret& secret) -> Result<KeySet> {
     SecretBytes key = TRY(secrets.loadKey(secret));
     return KeySet::openWithDerivedKey(file, std::move(key));
@@ -52,6 +50,30 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
   }
   if (firstError) return fail(*firstError);
   return fail(KeySet::errorDomain, code::kWrongPassword, "Backup set encryption password not found");
+}
+
+// The set holds each key set twice.
+static Result<Bytes> latestCopy(const StorageLocationFS& slfs, const BackupSetPaths& paths, OpDelegate* opDelegate) {
+  const std::string directory = stringByDeletingLastPathComponent(paths.keySetCopy({}));
+  const auto copies = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate));
+  if (copies.empty()) return Bytes();
+  return slfs.contentsOfFileAtRelativePath(directory + "/" + copies.rbegin()->first, nullptr, opDelegate);
+}
+
+Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,
+                              std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
+                              const std::optional<std::string>& givenPassword) {
+  const BackupSetPaths paths(planUUID);
+  const Bytes file = TRY(CachedFile(slfs, planUUID, paths.keySet()).fetch(opDelegate));
+  auto keySet = openFile(file, planDbId, secrets, givenPassword);
+  if (keySet) return keySet;
+  // A damaged file can't be told from a wrong password.
+  const auto copy = latestCopy(slfs, paths, opDelegate);
+  if (!copy || *copy == file) return keySet;
+  auto other = openFile(*copy, planDbId, secrets, givenPassword);
+  if (!other) return keySet;
+  LOG_ERROR("{} can't be opened, but its latest copy can", paths.keySet());
+  return other;
 }
 
 }  // namespace kiv

@@ -45,6 +45,18 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
   ASSERT_TRUE(secrets_.saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(7), otherKey));
   EXPECT_TRUE(open(7, "wrong").error().description().starts_with("salt")) << "the first failure";
   EXPECT_EQ(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(7)), otherKey);
+
+  // Its last copy takes the place of a damaged file. Earlier ones may have a password that should open nothing any
+  // more.
+  Bytes& file = fs_->files[at("encryptedkeyset.dat")];
+  fs_->files[at("keyset_history/encryptedkeyset_1700000001.dat")] = file;
+  fs_->files[at("keyset_history/encryptedkeyset_1700000000.dat")] =
+      KeySet::withRandomKeys(otherKey).encryptedRepresentation().value();
+  file.back() ^= 1;
+  const auto opened = open(8, "password");
+  ASSERT_TRUE(opened);
+  EXPECT_EQ(opened->encryptionKey(), keySet.encryptionKey());
+  EXPECT_EQ(open(9, "earlier password").error().description(), "incorrect password");
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
+#include "backupset/read/PlanKeySet.h"
 #include "core/base/InParallel.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
@@ -33,10 +34,8 @@ struct FoundSet : OpenedLocation {
 
 // Of today's form, which version 6.0 has, too.
 Result<> openKeySet(KivServer& server, FoundSet& set) {
-  const auto file = set.slfs.contentsOfFileAtRelativePath(set.paths.keySet(), nullptr, &server.opDelegate());
-  if (!file && file.error().isNotFound()) return {};
-  if (!file) return fail(file.error());
-  auto keySet = KeySet::openWithPassword(*file, set.encryptionPassword);
+  auto keySet = openPlanKeySet(set.slfs, set.uuid, {}, server.secrets, &server.opDelegate(), set.encryptionPassword);
+  if (!keySet && keySet.error().isNotFound()) return {};
   if (keySet) set.encryptionKey = keySet->derivedEncryptionKey();
   std::tie(std::ignore, set.decryptor) = TRY(cryptorsFor(std::move(keySet)));
   return {};
