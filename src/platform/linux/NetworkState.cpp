@@ -1,15 +1,10 @@
 #include "platform/NetworkState.h"
 
-// The kernel's header leaves out what it finds defined.
-// clang-format off
-#include <net/if.h>
-#include <linux/wireless.h>
-// clang-format on
 #include <linux/genetlink.h>
 #include <linux/nl80211.h>
+#include <net/if.h>
 #include <net/route.h>
 #include <netdb.h>
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -101,7 +96,6 @@ std::map<uint16_t, std::string> askKernel(uint16_t family, uint8_t command, uint
   return answer;
 }
 
-// Newer kernels tell it only here when the connection is one of Wi-Fi 7.
 std::string wiFiNetworkName(const std::string& interface) {
   auto family =
       askKernel(GENL_ID_CTRL, CTRL_CMD_GETFAMILY, CTRL_ATTR_FAMILY_NAME, {NL80211_GENL_NAME, sizeof NL80211_GENL_NAME});
@@ -152,17 +146,10 @@ Result<NetworkInterfaceSet> NetworkState::networkInterfaceSet(const std::string&
 
 std::optional<std::string> NetworkState::currentWiFiNetworkName() {
   const auto set = networkInterfaceSet();
-  const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   if (!set) return std::nullopt;
   for (const auto& [name, interface] : set->networkInterfaces) {
     if (!interface.isWiFi()) continue;
-    if (auto name = wiFiNetworkName(interface.bsdName); !name.empty()) return name;
-    char networkName[IW_ESSID_MAX_SIZE + 1] = {};
-    iwreq request = {};
-    name.copy(request.ifr_name, IFNAMSIZ - 1);
-    request.u.essid.pointer = networkName;
-    request.u.essid.length = IW_ESSID_MAX_SIZE;
-    if (ioctl(socket.get(), SIOCGIWESSID, &request) == 0 && networkName[0]) return networkName;
+    if (auto networkName = wiFiNetworkName(name); !networkName.empty()) return networkName;
   }
   return std::nullopt;
 }
