@@ -183,7 +183,6 @@ bool Error::isTransientError() const {
 namespace {
 
 enum InfoType { kText = 1, kNumber = 2, kUrl = 3, kError = 4 };
-constexpr int kMaxNesting = 32;
 
 Json valueToJSON(const ErrorValue& value) {
   auto entry = [](InfoType type, Json json) { return Json{{"type", type}, {"value", std::move(json)}}; };
@@ -194,13 +193,11 @@ Json valueToJSON(const ErrorValue& value) {
   return entry(kNumber, std::get<double>(value));
 }
 
-std::optional<Error> errorFromJSON(const Json& json, int depth, bool& tooDeep);
-
-std::optional<ErrorValue> valueFromJSON(const Json& entry, int depth, bool& tooDeep) {
+std::optional<ErrorValue> valueFromJSON(const Json& entry) {
   auto type = json::integer(entry, "type");
   if (type == kError) {
     auto nested = json::object(entry, "value");
-    auto error = nested ? errorFromJSON(*nested, depth + 1, tooDeep) : std::nullopt;
+    auto error = nested ? Error::fromJSON(*nested) : std::nullopt;
     if (!error) return {};
     return std::make_shared<const Error>(*std::move(error));
   }
@@ -217,22 +214,6 @@ std::optional<ErrorValue> valueFromJSON(const Json& entry, int depth, bool& tooD
   return {};
 }
 
-std::optional<Error> errorFromJSON(const Json& json, int depth, bool& tooDeep) {
-  auto domain = json::text(json, "domain");
-  if (!domain) return {};
-  if (depth > kMaxNesting) {
-    tooDeep = true;
-    return {};
-  }
-  ErrorInfo info;
-  if (auto members = json::object(json, "userInfo")) {
-    for (const auto& [key, entry] : members->items()) {
-      if (auto value = valueFromJSON(entry, depth, tooDeep)) info.emplace(key, *std::move(value));
-    }
-  }
-  return Error(*domain, json::integer(json, "code").value_or(0), std::move(info));
-}
-
 }  // namespace
 
 Json Error::toJSON() const {
@@ -242,9 +223,15 @@ Json Error::toJSON() const {
 }
 
 std::optional<Error> Error::fromJSON(const Json& json) {
-  bool tooDeep = false;
-  auto error = errorFromJSON(json, 0, tooDeep);
-  return tooDeep ? std::nullopt : error;
+  auto domain = json::text(json, "domain");
+  if (!domain) return {};
+  ErrorInfo info;
+  if (auto members = json::object(json, "userInfo")) {
+    for (const auto& [key, entry] : members->items()) {
+      if (auto value = valueFromJSON(entry)) info.emplace(key, *std::move(value));
+    }
+  }
+  return Error(*domain, json::integer(json, "code").value_or(0), std::move(info));
 }
 
 // --- System calls ---

@@ -114,14 +114,15 @@ TEST(Error, LeavesOutUnreadableFacts) {
   EXPECT_FALSE(Error::fromJSON(Json::array()));
 }
 
-TEST(Error, RefusesEndlessNesting) {
-  auto nested = [](int depth) {
+TEST(Error, NestsAsDeepAsJSON) {
+  const auto arrives = [](int depth) {
     Error error("D", 1, "innermost");
     for (int i = 0; i < depth; ++i) error = Error("D", 1, "d").with("cause", std::make_shared<const Error>(error));
-    return Error::fromJSON(error.toJSON());
+    const auto json = json::parse(json::write(error.toJSON()));
+    return json && Error::fromJSON(*json).has_value();
   };
-  EXPECT_TRUE(nested(32));
-  EXPECT_FALSE(nested(33));
+  EXPECT_TRUE(arrives(169));
+  EXPECT_FALSE(arrives(200));
 }
 
 Result<int> half(int number) {
