@@ -48,8 +48,8 @@ void ZoLog::setZoLogLevel(int32_t level) {
 }
 
 int32_t ZoLog::zoLogLevel() const {
-  return std::popcount(mask_.load());
-}  // each level adds one kind
+  return std::popcount(mask_.load());  // each level adds one kind
+}
 
 int32_t ZoLog::zoLogLevelForName(std::string_view name) {
   for (int32_t level = 1; level < std::ssize(kLevelNames); ++level) {
