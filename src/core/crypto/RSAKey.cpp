@@ -47,9 +47,23 @@ bool isRSA(const EVP_PKEY* key) {
   return key && EVP_PKEY_get_base_id(key) == EVP_PKEY_RSA;
 }
 
-bool setOAEP(EVP_PKEY_CTX* context) {
-  return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_OAEP_PADDING) > 0 &&
-         EVP_PKEY_CTX_set_rsa_oaep_md(context, EVP_sha1()) > 0 && EVP_PKEY_CTX_set_rsa_mgf1_md(context, EVP_sha1()) > 0;
+// Encrypts or decrypts, which are the same steps: `begin` and `finish` are the library's calls, and `name` is theirs.
+template <class Output, class Begin, class Finish>
+Result<Output> run(EVP_PKEY* key, ByteView input, Begin begin, Finish finish, std::string_view errorDomain,
+                   const std::string& name) {
+  const OpenSSLErrors errors;
+  const Context context(EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free);
+  if (!context) return errors.failure(errorDomain, "EVP_PKEY_CTX_new");
+  if (begin(context.get()) <= 0 || EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_OAEP_PADDING) <= 0 ||
+      EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), EVP_sha1()) <= 0 ||
+      EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), EVP_sha1()) <= 0)
+    return errors.failure(errorDomain, name + "_init");
+  Output output(static_cast<size_t>(EVP_PKEY_get_size(key)));
+  size_t length = output.size();
+  if (finish(context.get(), output.data(), &length, input.data(), input.size()) <= 0)
+    return errors.failure(errorDomain, name);
+  output.resize(length);
+  return output;
 }
 
 }  // namespace
@@ -101,31 +115,11 @@ Result<std::string> RSAKey::publicKeyPEM() const {
 }
 
 Result<Bytes> RSAKey::encrypt(ByteView data) const {
-  const OpenSSLErrors errors;
-  const Context context(EVP_PKEY_CTX_new(key_.get(), nullptr), EVP_PKEY_CTX_free);
-  if (!context) return errors.failure(errorDomain_, "EVP_PKEY_CTX_new");
-  if (EVP_PKEY_encrypt_init(context.get()) <= 0 || !setOAEP(context.get()))
-    return errors.failure(errorDomain_, "EVP_PKEY_encrypt_init");
-  Bytes ciphertext(static_cast<size_t>(EVP_PKEY_get_size(key_.get())));
-  size_t length = ciphertext.size();
-  if (EVP_PKEY_encrypt(context.get(), ciphertext.data(), &length, data.data(), data.size()) <= 0)
-    return errors.failure(errorDomain_, "EVP_PKEY_encrypt");
-  ciphertext.resize(length);
-  return ciphertext;
+  return run<Bytes>(key_.get(), data, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, errorDomain_, "EVP_PKEY_encrypt");
 }
-
 Result<SecretBytes> RSAKey::decrypt(ByteView ciphertext) const {
-  const OpenSSLErrors errors;
-  const Context context(EVP_PKEY_CTX_new(key_.get(), nullptr), EVP_PKEY_CTX_free);
-  if (!context) return errors.failure(errorDomain_, "EVP_PKEY_CTX_new");
-  if (EVP_PKEY_decrypt_init(context.get()) <= 0 || !setOAEP(context.get()))
-    return errors.failure(errorDomain_, "EVP_PKEY_decrypt_init");
-  SecretBytes data(static_cast<size_t>(EVP_PKEY_get_size(key_.get())));
-  size_t length = data.size();
-  if (EVP_PKEY_decrypt(context.get(), data.data(), &length, ciphertext.data(), ciphertext.size()) <= 0)
-    return errors.failure(errorDomain_, "EVP_PKEY_decrypt");
-  data.resize(length);
-  return data;
+  return run<SecretBytes>(key_.get(), ciphertext, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, errorDomain_,
+                          "EVP_PKEY_decrypt");
 }
 
 Result<Bytes> RSAKey::signSHA256(ByteView data) const {
