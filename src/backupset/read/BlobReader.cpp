@@ -5,13 +5,23 @@
 #include <algorithm>
 
 #include "backupset/read/PackRecord.h"
-#include "core/codec/Compression.h"
+#include "core/codec/GZip.h"
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/SHA1Hash.h"
 
 namespace kiv {
+
+// What is not compressed stays where it is.
+static Result<ByteView> uncompress(ByteView object, int32_t compressionType, Buffer& into) {
+  if (compressionType == BlobLoc::kNone) return object;
+  if (compressionType != BlobLoc::kGzip && compressionType != BlobLoc::kLZ4)
+    return fail("BlobReaderErrorDomain", -1, fmt::format("unknown compression type {}", compressionType));
+  const uint64_t length =
+      TRY(compressionType == BlobLoc::kGzip ? gzipInflate(object, into) : LZ4Compressor::lz4Inflate(object, into));
+  return into.first(length);
+}
 
 Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                            bool stretchEncryptionKey, int32_t compressionType,
@@ -24,7 +34,7 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
     stored = buffers.compressedBuffer.span().first(stored.size());
   }
   const ByteView object = TRY(decryptor_->decryptInPlace(stored, stretchEncryptionKey));
-  if (compressionType == kLZ4Compressed && !keepsStored) {
+  if (compressionType == BlobLoc::kLZ4 && !keepsStored) {
     const uint64_t length = TRY(LZ4Compressor::lz4InflateInPlace(object, buffers.encryptedCompressedBuffer));
     return buffers.encryptedCompressedBuffer.first(length);
   }
@@ -63,7 +73,7 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
     return found && SHA1Hash::hashData(decryptor_->blobIdSalt(), *found) == name;
   };
   if (!isOneOfSeveral || hasName(likeliest)) return likeliest;
-  for (const int32_t type : {kNotCompressed, kGzipCompressed, kLZ4Compressed})
+  for (const int32_t type : {BlobLoc::kNone, BlobLoc::kGzip, BlobLoc::kLZ4})
     if (const auto other = read(type); hasName(other)) return other;
   return read(blobLoc.compressionType);
 }

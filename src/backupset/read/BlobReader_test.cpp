@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/codec/Compression.h"
 #include "core/codec/GZip.h"
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Digest.h"
@@ -19,9 +18,9 @@ TEST(BlobReader, OpensEveryForm) {
   const std::string text(5000, 'x');
   BufferSet buffers("test");
   for (bool encrypted : {false, true})
-    for (auto [type, object] : {std::pair(kNotCompressed, Bytes(text.begin(), text.end())),
-                                {kGzipCompressed, gzipDeflate(bytesOf(text)).value()},
-                                {kLZ4Compressed, LZ4Compressor::lz4Deflate(bytesOf(text)).value()}}) {
+    for (auto [type, object] : {std::pair(BlobLoc::kNone, Bytes(text.begin(), text.end())),
+                                {BlobLoc::kGzip, gzipDeflate(bytesOf(text)).value()},
+                                {BlobLoc::kLZ4, LZ4Compressor::lz4Deflate(bytesOf(text)).value()}}) {
       if (encrypted) object = encryptor->encrypt(object, true).value();
       std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
 

@@ -1,5 +1,3 @@
-#include "core/codec/Compression.h"
-
 #include <gtest/gtest.h>
 
 #include <random>
@@ -35,31 +33,30 @@ constexpr std::string_view kGZip =
     "e4a7eb71858c2a1e553caa98da8a01c50dd05684030000";
 
 struct Form {
-  int32_t type;
   Result<Bytes> (*deflate)(ByteView);
   Result<Bytes> (*inflate)(ByteView);
+  Result<uint64_t> (*inflateInto)(ByteView, Buffer&);
 };
-constexpr Form kGzipForm{kGzipCompressed, gzipDeflate, gzipInflate};
-constexpr Form kLZ4Form{kLZ4Compressed, LZ4Compressor::lz4Deflate, LZ4Compressor::lz4Inflate};
+constexpr Form kGZipForm{gzipDeflate, gzipInflate, gzipInflate};
+constexpr Form kLZ4Form{LZ4Compressor::lz4Deflate, LZ4Compressor::lz4Inflate, LZ4Compressor::lz4Inflate};
 
 TEST(Compression, ReadsWhatOthersWrote) {
   Buffer buffer("test");
-  const std::pair<Form, std::string_view> cases[] = {{kLZ4Form, kLZ4}, {kGzipForm, kZlib}, {kGzipForm, kGZip}};
+  const std::pair<Form, std::string_view> cases[] = {{kLZ4Form, kLZ4}, {kGZipForm, kZlib}, {kGZipForm, kGZip}};
   for (const auto& [form, hex] : cases) {
     const Bytes compressed = fromHex(hex);
     EXPECT_EQ(form.inflate(compressed).value(), fox());
-    EXPECT_TRUE(std::ranges::equal(uncompress(compressed, form.type, buffer).value(), fox()));
+    EXPECT_TRUE(std::ranges::equal(buffer.first(form.inflateInto(compressed, buffer).value()), fox()));
     EXPECT_FALSE(form.inflate(ByteView(compressed).first(compressed.size() - 9)));
   }
-  EXPECT_EQ(uncompress(fox(), 3, buffer).error().description(), "unknown compression type 3");
 }
 
 TEST(Compression, GoesBothWaysAndGrowsTheBuffer) {
   const Bytes zeros(Buffer::kStep + 1);
-  for (const auto& [type, deflate, inflate] : {kGzipForm, kLZ4Form}) {
+  for (const auto& [deflate, inflate, inflateInto] : {kGZipForm, kLZ4Form}) {
     Buffer buffer("test");
     const Bytes compressed = deflate(zeros).value();
-    EXPECT_TRUE(std::ranges::equal(uncompress(compressed, type, buffer).value(), zeros));
+    EXPECT_TRUE(std::ranges::equal(buffer.first(inflateInto(compressed, buffer).value()), zeros));
     EXPECT_EQ(inflate(deflate(fox()).value()).value(), fox());
     EXPECT_TRUE(deflate({}).value().empty());
     EXPECT_TRUE(inflate({}).value().empty());
