@@ -225,7 +225,10 @@ Result<> IdDrive::remove(const std::string& path, bool mayBeDirectory, OpDelegat
     const auto removed = service_->remove(*item, path, opDelegate);
     if (removed || (removed.error().isNotFound() && item->itemId == staleId))
       return cache_->removeItem(path, item->itemId);
-    if (!removed.error().isNotFound()) return removed;
+    if (!removed.error().isNotFound()) {  // which doesn't say that it is still there
+      TRY(cache_->forgetListings(parentOf(path)));
+      return removed;
+    }
     staleId = item->itemId;  // the path may have another one now
     TRY(lookAgain(path, staleId));
   }

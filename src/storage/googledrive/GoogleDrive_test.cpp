@@ -226,6 +226,16 @@ TEST_F(GoogleDriveTest, MakesNoTwinsWhenAReplyIsLost) {
   EXPECT_EQ(place_.cloud.requests().size() - before, 2) << "one for each file";
 }
 
+TEST_F(GoogleDriveTest, AsksAnewAfterAFailedRemoval) {
+  ASSERT_TRUE(create("x", "a/b"));
+  ASSERT_TRUE(create("x", "a/c"));
+  EXPECT_THAT(names(at("a")), ElementsAre("b", "c"));
+  place_.cloud.fail({.on = "DELETE", .kind = Kind::cutAfter});
+  place_.cloud.fail({.on = "DELETE", .first = 2});
+  EXPECT_FALSE(fs_->removeFileAtPath(at("a/b"), {}, nullptr));
+  EXPECT_THAT(names(at("a")), ElementsAre("c"));
+}
+
 TEST_F(GoogleDriveTest, FollowsWhatOthersDo) {
   ASSERT_TRUE(create("1", "a/b/file"));
   // Another computer replaces the file by a new one.
