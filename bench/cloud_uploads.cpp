@@ -22,7 +22,7 @@
 #include "storage/googlecloud/TestGoogleCloudStorage.h"
 #include "storage/googledrive/GoogleDrive.h"
 #include "storage/googledrive/TestGoogleDrive.h"
-#include "storage/kivpremium/KivPremiumItemFS.h"
+#include "storage/kivpremium/KivPremiumStorage.h"
 #include "storage/kivpremium/TestKivPremium.h"
 #include "storage/listing/ListingCaches.h"
 #include "storage/msgraph/MSGraph.h"
@@ -162,7 +162,7 @@ void kivPremium(benchmark::State& state) {
   store<TestKivPremium>(
       state,
       [](CloudServices& services) {
-        return std::make_unique<KivPremiumItemFS>(services, StorageLocationOptions(), kPremiumAccount, kPremiumURL);
+        return std::make_unique<KivPremiumStorage>(services, StorageLocationOptions(), kPremiumAccount, kPremiumURL);
       },
       "/bucket");
 }
@@ -199,7 +199,7 @@ void storeLarge(benchmark::State& state, MakeStore makeStore) {
 
 void largeByKivPremium(benchmark::State& state) {
   storeLarge(state, [](CloudServices& services, const Bytes& object) {
-    auto fs = std::make_shared<KivPremiumItemFS>(services, StorageLocationOptions(), kPremiumAccount, kPremiumURL);
+    auto fs = std::make_shared<KivPremiumStorage>(services, StorageLocationOptions(), kPremiumAccount, kPremiumURL);
     return [fs, &object](const std::string& name) {
       return fs->createFile(object, "/bucket/" + name, {}, {}, nullptr, nullptr).has_value();
     };

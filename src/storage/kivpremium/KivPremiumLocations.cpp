@@ -4,7 +4,7 @@
 #include "core/base/ZoLog.h"
 #include "online/KivService.h"
 #include "storage/StorageLocationFS.h"
-#include "storage/kivpremium/KivPremiumItemFS.h"
+#include "storage/kivpremium/KivPremiumStorage.h"
 
 namespace kiv {
 namespace {
@@ -37,7 +37,7 @@ void registerKivPremiumLocations(ItemFSRegistry& registry, CloudServices& servic
     TRY(completeRegion(request, account, services.settings));
     std::string url = TRY(KivPremiumStorage::urlForRegionName(*request.location.regionName, services.settings));
     return OpenedItemFS{
-        .itemFS = std::make_unique<KivPremiumItemFS>(services, request.options, account, std::move(url)),
+        .itemFS = std::make_unique<KivPremiumStorage>(services, request.options, account, std::move(url)),
         .pathPrefix = request.location.path.value_or("")};
   });
 }

@@ -9,6 +9,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/MD5Hash.h"
 #include "core/crypto/Random.h"
+#include "online/KivService.h"
 #include "storage/cloud/GoogleTokens.h"
 #include "storage/cloud/MultipartRelated.h"
 
@@ -90,7 +91,8 @@ Item itemOf(const Json& object) {
 
 KivPremiumStorage::KivPremiumStorage(CloudServices& services, const StorageLocationOptions& options, Account account,
                                      std::string url)
-    : account_(std::move(account)),
+    : settings_(services.settings),
+      account_(std::move(account)),
       url_(std::move(url)),
       client_(kRules, services, options,
               [isKnown = !account_.gcsCreds.empty() && !account_.computerSerial.empty()](CloudRequest& request,
@@ -135,23 +137,36 @@ Result<CloudReply> KivPremiumStorage::call(const char* command, const std::strin
                          nullptr, opDelegate);
 }
 
-Result<Item> KivPremiumStorage::itemAtPath(const std::string& path, OpDelegate* opDelegate) const {
+Result<Item> KivPremiumStorage::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
   return itemOf(TRY(TRY(call("itemAtPath", path, opDelegate)).json()));
 }
 
-Result<Bytes> KivPremiumStorage::contentsOfRange(std::optional<ByteRange> range, const std::string& path,
-                                                 OpDelegate* opDelegate) const {
-  if (!range) return TRY(call("contentsOfFile", path, opDelegate)).body;
-  const Json more{{"offset", range->location}, {"length", range->length}};
-  return TRY(call("contentsOfRangeOfFile", path, opDelegate, more)).body;
+Result<Bytes> KivPremiumStorage::contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*,
+                                                      OpDelegate* opDelegate) {
+  return TRY(call("contentsOfFile", path, opDelegate)).body;
 }
 
-Result<> KivPremiumStorage::removeFileAtPath(const std::string& path, OpDelegate* opDelegate) const {
+Result<uint64_t> KivPremiumStorage::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
+                                                        ByteSpan buffer, DataTransferDelegate*,
+                                                        OpDelegate* opDelegate) {
+  if (range && range->length > buffer.size())
+    return unsupported(fmt::format("range of {} bytes for a buffer of {}", range->length, buffer.size()));
+  const Json more = range ? Json{{"offset", range->location}, {"length", range->length}} : Json();
+  const auto reply = TRY(call(range ? "contentsOfRangeOfFile" : "contentsOfFile", path, opDelegate, more));
+  const size_t count = std::min(reply.body.size(), buffer.size());
+  std::copy_n(reply.body.begin(), count, buffer.begin());
+  return count;
+}
+
+Result<> KivPremiumStorage::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
+                                             OpDelegate* opDelegate) {
   TRY(call("removeFile", path, opDelegate));
   return {};
 }
 
-Result<ItemsByName> KivPremiumStorage::itemsByNameInDirectory(const std::string& path, OpDelegate* opDelegate) const {
+Result<ItemsByName> KivPremiumStorage::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                                              OpDelegate* opDelegate) {
+  TRY(refuseDeletedItems(includeDeletedItems));
   // Of the bucket itself the path is often "/BUCKET".
   const std::string directory = path.find('/', 1) == path.npos ? slashed(path) : path;
   const std::string own = slashed(TRY(Address::of(directory)).name);
@@ -176,8 +191,9 @@ Result<ItemsByName> KivPremiumStorage::itemsByNameInDirectory(const std::string&
   }
 }
 
-Result<Item> KivPremiumStorage::createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd,
-                                           OpDelegate* opDelegate) const {
+Result<Item> KivPremiumStorage::createFile(ByteView contents, const std::string& path,
+                                           const std::optional<std::string>&, std::optional<Date>,
+                                           DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   const auto [bucket, name] = TRY(Address::of(path));
   const Bytes digest = MD5Hash::digestOfData(contents);
   const std::string digestText = encodeBase64(digest);
@@ -206,6 +222,14 @@ Result<Item> KivPremiumStorage::createFile(ByteView contents, const std::string&
     item.checksum = "md5:" + hexStringWithData(digest);
   }
   return item;
+}
+
+Result<bool> KivPremiumStorage::oauthTokenIsValidAtPath(const std::string&, std::optional<Error>& refusal) {
+  const auto status = KivService(settings_).checkComputerStatus(account_.gcsCreds, account_.computerSerial);
+  if (!status) LOG_ERROR("checkComputerStatus error: {}", status.error().description());
+  if (!status || *status != "removed") return true;
+  refusal = Error(errorDomain(), -26, "This computer was removed from the Kiv Premium subscription.");
+  return false;
 }
 
 }  // namespace kiv

@@ -10,7 +10,7 @@ namespace kiv {
 
 // The maker's own storage service. It manages the buckets; a path is "/BUCKET/name/with/slashes", and there are no
 // directories. All requests go to one address, and a header says what they want. Any number of threads.
-class KivPremiumStorage final {
+class KivPremiumStorage final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "KivPremiumStorageErrorDomain";
   static constexpr std::string_view kRequestErrorDomain = "VEZRequestErrorDomain";  // what the service refused
@@ -26,18 +26,29 @@ class KivPremiumStorage final {
 
   static Result<std::string> urlForRegionName(const std::string& regionName, const ServiceSettings& settings);
 
-  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, OpDelegate* opDelegate) const;
-  Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) const;
-  // As the service sent them. Without a range, the whole object.
-  Result<Bytes> contentsOfRange(std::optional<ByteRange> range, const std::string& path, OpDelegate* opDelegate) const;
-  Result<Item> createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd,
-                          OpDelegate* opDelegate) const;
-  Result<> removeFileAtPath(const std::string& path, OpDelegate* opDelegate) const;
+  std::string errorDomain() const override { return "KivPremiumItemFSErrorDomain"; }
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
+                                             OpDelegate* opDelegate) override;
+  Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) override;
+  Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
+                                     DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  // Refuses a range that is longer than the buffer.
+  Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
+                                       DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
+                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
+                            OpDelegate* opDelegate) override;
+  // They go with their last file.
+  Result<> removeDirectoryAtPath(const std::string&, OpDelegate*) override { return {}; }
+  // Whether this computer still belongs to the subscription. False only when the service says so.
+  Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) override;
 
  private:
   // `more` is what the command takes besides the object's place.
   Result<CloudReply> call(const char* command, const std::string& path, OpDelegate* opDelegate, Json more = {}) const;
 
+  const ServiceSettings& settings_;
   const Account account_;
   const std::string url_;
   const CloudClient client_;

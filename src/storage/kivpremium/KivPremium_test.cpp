@@ -1,8 +1,8 @@
 #include "core/base/TestRoot.h"
 #include "storage/StorageLocationFS.h"
 #include "storage/cloud/TestCloudPlace.h"
-#include "storage/kivpremium/KivPremiumItemFS.h"
 #include "storage/kivpremium/KivPremiumLocations.h"
+#include "storage/kivpremium/KivPremiumStorage.h"
 #include "storage/kivpremium/TestKivPremium.h"
 
 namespace kiv {
@@ -13,8 +13,8 @@ using testing::HasSubstr;
 
 struct PremiumPlace final : TestCloudPlace<TestKivPremium> {
   std::unique_ptr<ItemFS> open() override {
-    return std::make_unique<KivPremiumItemFS>(services, StorageLocationOptions(), account,
-                                              "https://us.storage.kiv.test");
+    return std::make_unique<KivPremiumStorage>(services, StorageLocationOptions(), account,
+                                               "https://us.storage.kiv.test");
   }
   std::string path() const override { return "/bucket/folder"; }
 
