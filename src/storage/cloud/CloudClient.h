@@ -63,9 +63,9 @@ struct CloudRules {
   bool (*isRepeatedUnasked)(const Error&, int attempt) = [](const Error&, int) { return false; };
   // Repeated while the op delegate agrees.
   bool (*isTransient)(const Error&) = [](const Error& error) { return error.isTransientError(); };
-  int attempts = 0;  // this many failures end the call. With a time limit, only the service's own refusals count.
+  int attempts = 7;  // this many failures end the call. With a time limit, only the service's own refusals count.
   std::optional<Seconds> timeLimit;
-  Seconds (*pause)(const Error&, int attempt);
+  Seconds (*pause)(const Error&, int attempt) = [](const Error&, int attempt) { return doublingPause(attempt, 16); };
   uint64_t longestAnswer = WriteBuffer::kLongestAnswer;
   bool isCounted = false;          // see CloudServices::countedRequests
   std::string_view idHeader = {};  // carries a new UUID with each attempt, by which the service's support finds it

@@ -24,9 +24,7 @@ constexpr CloudRules kRules{
     .errorOf = errorOf,
     .isTokenRefused = [](const Error& error) { return error.code() == 401; },
     .isRepeatedUnasked = [](const Error& error, int) { return error.code() == 429; },
-    .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
 };
 
 struct Delegate final : OpDelegate {

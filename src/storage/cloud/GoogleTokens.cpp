@@ -30,9 +30,7 @@ constexpr CloudRules kRules{
         [](const Error& error) {
           return error.isTransientError() || (error.domain() == kDomain && (error.code() == 408 || error.code() > 500));
         },
-    .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
 };
 
 }  // namespace

@@ -53,7 +53,6 @@ constexpr CloudRules kRules{
           return error.domain() == Dropbox::kErrorDomain && (error.code() == 429 || error.code() == 500);
         },
     .attempts = 21,
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
 };
 
 Result<Item> itemOf(const Json& entry) {

@@ -46,9 +46,7 @@ constexpr CloudRules kRules{
     .isTokenRefused = [](const Error& error) { return error.isErrorWithDomain(GoogleCloudStorage::kErrorDomain, 401); },
     .isRepeatedUnasked = [](const Error& error,
                             int) { return error.isErrorWithDomain(GoogleCloudStorage::kErrorDomain, 429); },
-    .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
     .isCounted = true,
 };
 

@@ -20,8 +20,7 @@ std::optional<Error> errorOfGrant(const CloudRequest&, const CloudReply& reply) 
   return Error(ServiceAccount::errorDomain, reply.status, std::move(text));
 }
 
-constexpr CloudRules kGrantRules{
-    .errorDomain = ServiceAccount::errorDomain, .errorOf = errorOfGrant, .attempts = 1, .pause = nullptr};
+constexpr CloudRules kGrantRules{.errorDomain = ServiceAccount::errorDomain, .errorOf = errorOfGrant, .attempts = 1};
 
 }  // namespace
 

@@ -65,9 +65,7 @@ constexpr CloudRules kRules{
         [](const Error& error, int) {
           return error.domain() == GoogleDrive::kErrorDomain && (error.code() == 500 || isRateLimit(error));
         },
-    .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
 };
 
 std::unexpected<Error> failure(std::string text) {

@@ -56,7 +56,6 @@ constexpr CloudRules kRules{
     .errorDomain = KivPremiumStorage::kRequestErrorDomain,
     .errorOf = errorOf,
     .isRepeatedUnasked = mayPass,
-    .attempts = 7,
     .pause =
         [](const Error& error, int attempt) {
           const auto seconds = static_cast<double>(error.integer(std::string(kRetryAfter)).value_or(0));

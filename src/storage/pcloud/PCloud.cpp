@@ -52,7 +52,6 @@ constexpr CloudRules kRules{
                             int) { return isServerTrouble(error) && (error.code() == 429 || error.code() == 500); },
     .isTransient = [](const Error& error) { return isServerTrouble(error) || error.isTransientError(); },
     .attempts = 22,
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
     .longestAnswer = 8 * WriteBuffer::kLongestAnswer,  // a listing has one page, however long
 };
 

@@ -46,9 +46,7 @@ constexpr CloudRules kServiceRules{
     .errorDomain = AWSService::errorDomain,
     .errorOf = serviceErrorOf,
     .isTransient = isPassing,
-    .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
 };
 
 }  // namespace

@@ -67,9 +67,7 @@ constexpr CloudRules kRules{
     .errorDomain = S3Service::errorDomain,
     .errorOf = errorOf,
     .isTransient = [](const Error& error) { return error.isTransientError() && !error.isRefusalByS3(); },
-    .attempts = 7,
     .timeLimit = CloudRules::Seconds(600),
-    .pause = [](const Error&, int attempt) { return CloudRules::doublingPause(attempt, 16); },
 };
 
 int64_t statusOf(const Error& error) {

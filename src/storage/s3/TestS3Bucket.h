@@ -43,12 +43,10 @@ class TestS3Bucket final {
                    HTTPHeaders headers = {}) {
     headers["Content-MD5"] = MD5Hash::hashDataBase64Encode(bytesOf(body));
     static constexpr CloudRules kRules{
-        .errorDomain = "Test",
-        .errorOf = [](const CloudRequest&, const CloudReply& reply) -> std::optional<Error> {
+        .errorDomain = "Test", .errorOf = [](const CloudRequest&, const CloudReply& reply) -> std::optional<Error> {
           if (reply.isSuccess()) return {};
           return Error("Test", reply.status, std::string(textOf(reply.body)));
-        },
-        .pause = nullptr};
+        }};
     const CloudClient client(kRules, services_, {}, SignatureV4{"test", "testsecret", "us-east-1"}.authorise());
     const auto reply = client.perform(
         {.method = method, .url = url_ + "/" + name + target, .headers = std::move(headers), .body = bytesOf(body)},

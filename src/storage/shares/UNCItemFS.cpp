@@ -35,14 +35,14 @@ Result<std::shared_ptr<LocalItemFS>> UNCItemFS::mountedFiles() {
   return files_ = std::move(files);
 }
 
-template <class Operation>
-auto UNCItemFS::perform(const std::string& path, Operation operation)
-    -> std::invoke_result_t<Operation&, LocalItemFS&, const std::string&> {
-  using Answer = std::invoke_result_t<Operation&, LocalItemFS&, const std::string&>;
+template <class Operation, class... Args>
+auto UNCItemFS::perform(const std::string& path, Operation operation, const Args&... args)
+    -> std::invoke_result_t<Operation&, LocalItemFS&, const std::string&, const Args&...> {
+  using Answer = std::invoke_result_t<Operation&, LocalItemFS&, const std::string&, const Args&...>;
   const std::string local = TRY(localPath(path));
   auto answer = volume_->perform([&]() -> Answer {
     const auto files = TRY(mountedFiles());
-    return operation(*files, local);
+    return std::invoke(operation, *files, local, args...);
   });
   if (!answer && answer.error().isNotFound()) return fail(UNCVolume::errorDomain, -2, path + " not found");
   return answer;
@@ -52,21 +52,16 @@ auto UNCItemFS::perform(const std::string& path, Operation operation)
 
 Result<ItemsByName> UNCItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
                                                       OpDelegate* opDelegate) {
-  return perform(path, [&](LocalItemFS& files, const std::string& local) {
-    return files.itemsByNameInDirectory(local, includeDeletedItems, opDelegate);
-  });
+  return perform(path, &LocalItemFS::itemsByNameInDirectory, includeDeletedItems, opDelegate);
 }
 
 Result<Item> UNCItemFS::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
-  return perform(path,
-                 [&](LocalItemFS& files, const std::string& local) { return files.itemAtPath(local, opDelegate); });
+  return perform(path, &LocalItemFS::itemAtPath, opDelegate);
 }
 
 Result<Bytes> UNCItemFS::contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
                                               DataTransferDelegate* dtd, OpDelegate* opDelegate) {
-  return perform(path, [&](LocalItemFS& files, const std::string& local) {
-    return files.contentsOfFileAtPath(local, refreshItemIdCacheIfNotFound, dtd, opDelegate);
-  });
+  return perform(path, &LocalItemFS::contentsOfFileAtPath, refreshItemIdCacheIfNotFound, dtd, opDelegate);
 }
 
 Result<uint64_t> UNCItemFS::readContentsOfRange(std::optional<ByteRange> range, const std::string& path,
@@ -86,45 +81,41 @@ Result<Item> UNCItemFS::createFile(ByteView contents, const std::string& path,
 
 Result<> UNCItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                                      OpDelegate* opDelegate) {
-  return perform(path, [&](LocalItemFS& files, const std::string& local) {
-    return files.removeFileAtPath(local, versionIds, opDelegate);
-  });
+  return perform(path, &LocalItemFS::removeFileAtPath, versionIds, opDelegate);
 }
 
 Result<> UNCItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
-  return perform(path, [&](LocalItemFS& files, const std::string& local) {
-    return files.removeDirectoryAtPath(local, opDelegate);
-  });
+  return perform(path, &LocalItemFS::removeDirectoryAtPath, opDelegate);
 }
 
 Result<uint64_t> UNCItemFS::freeBytesAtPath(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.freeBytesAtPath(local); });
+  return perform(path, &LocalItemFS::freeBytesAtPath);
 }
 
 // --- A user's own files ---
 
 Result<std::vector<std::string>> UNCItemFS::itemNamesInDirectory(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.itemNamesInDirectory(local); });
+  return perform(path, &LocalItemFS::itemNamesInDirectory);
 }
 
 Result<FileStatus> UNCItemFS::lstatPath(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.lstatPath(local); });
+  return perform(path, &LocalItemFS::lstatPath);
 }
 
 Result<std::optional<std::string>> UNCItemFS::aclTextForPath(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.aclTextForPath(local); });
+  return perform(path, &LocalItemFS::aclTextForPath);
 }
 
 Result<XattrSet> UNCItemFS::xattrSetForPath(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.xattrSetForPath(local); });
+  return perform(path, &LocalItemFS::xattrSetForPath);
 }
 
 Result<std::string> UNCItemFS::readlinkAtPath(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.readlinkAtPath(local); });
+  return perform(path, &LocalItemFS::readlinkAtPath);
 }
 
 Result<std::unique_ptr<InputStream>> UNCItemFS::openPath(const std::string& path) {
-  return perform(path, [](LocalItemFS& files, const std::string& local) { return files.openPath(local); });
+  return perform(path, &LocalItemFS::openPath);
 }
 
 }  // namespace kiv

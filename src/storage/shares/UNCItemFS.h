@@ -41,10 +41,10 @@ class UNCItemFS final : public ItemFS {
   Result<std::unique_ptr<InputStream>> openPath(const std::string& path) override;
 
  private:
-  // Runs an operation (LocalItemFS&, local path) -> Result<T> on the mounted share.
-  template <class Operation>
-  auto perform(const std::string& path, Operation operation)
-      -> std::invoke_result_t<Operation&, LocalItemFS&, const std::string&>;
+  // Runs an operation (LocalItemFS&, local path, args...) -> Result<T> on the mounted share.
+  template <class Operation, class... Args>
+  auto perform(const std::string& path, Operation operation, const Args&... args)
+      -> std::invoke_result_t<Operation&, LocalItemFS&, const std::string&, const Args&...>;
   Result<std::string> localPath(const std::string& path) const;
   Result<std::shared_ptr<LocalItemFS>> mountedFiles();
 
