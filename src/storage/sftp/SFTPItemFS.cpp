@@ -150,10 +150,9 @@ Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& te
     TRY(server.renameItemAtPath(path, aside));
   }
   moved = server.renameItemAtPath(temporary, path);
-  if (!moved) {
-    if (const auto restored = server.renameItemAtPath(aside, path); !restored) LOG_ERROR("{}", restored.error());
-    return moved;
-  }
+  if (!moved && server.renameItemAtPath(aside, path)) return moved;
+  // Another job, or another computer, has found the file missing and put the old one back.
+  if (!moved) return moveIntoPlace(server, temporary, path);
   if (const auto removed = server.removeFileAtPath(aside); !removed) LOG_ERROR("{}", removed.error());
   return {};
 }

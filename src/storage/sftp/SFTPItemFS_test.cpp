@@ -144,6 +144,20 @@ TEST_F(SFTPItemFSTest, HasTheOldFileOrTheNewWhereverReplacingStops) {
   EXPECT_TRUE(wasMissing) << "the moment that matters was not met";
 }
 
+TEST_F(SFTPItemFSTest, ReplacesWhatAnotherJobReads) {
+  ASSERT_TRUE(create(bytesOf("0"), at("object")));
+  std::jthread job([&](const std::stop_token& stop) {
+    SFTPItemFS others(pool_, server_.login(), at("temp"));
+    while (!stop.stop_requested()) EXPECT_TRUE(others.contentsOfFileAtPath(at("object"), true, nullptr, nullptr));
+  });
+  for (int i = 1; i < 100; ++i) {
+    const std::string text = std::to_string(i);
+    const auto replaced = create(bytesOf(text), at("object"));
+    ASSERT_TRUE(replaced) << replaced.error().description();
+    EXPECT_EQ(textOf(contents(at("object")).value()), text);
+  }
+}
+
 TEST_F(SFTPItemFSTest, FullDiskKeepsWhatWasThere) {
   const std::string disk = server_.files() + "/disk";
   std::filesystem::create_directory(disk);
