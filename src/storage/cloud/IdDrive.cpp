@@ -19,13 +19,8 @@ std::string parentOf(const std::string& path) {
 
 Result<std::unique_ptr<IdDrive>> IdDrive::open(std::unique_ptr<IdDriveService> service, CloudClock& clock,
                                                ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId) {
-  std::shared_ptr<ItemIdCache> cache;
-  if (storageLocationDbId) {
-    cache = TRY(caches.cache(*storageLocationDbId));
-  } else {
-    cache = TRY(ItemIdCache::open(0));
-    TRY(cache->destroySelf());
-  }
+  std::shared_ptr<ItemIdCache> cache =
+      storageLocationDbId ? TRY(caches.cache(*storageLocationDbId)) : TRY(ItemIdCache::open(0));
   return std::unique_ptr<IdDrive>(new IdDrive(std::move(service), clock, std::move(cache)));
 }
 

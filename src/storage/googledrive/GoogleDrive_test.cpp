@@ -226,6 +226,16 @@ TEST_F(GoogleDriveTest, MakesNoTwinsWhenAReplyIsLost) {
   EXPECT_EQ(place_.cloud.requests().size() - before, 2) << "one for each file";
 }
 
+TEST_F(GoogleDriveTest, KeepsLocationsApartThatAreNotYetSaved) {
+  GoogleDrivePlace other;
+  ItemIdCacheFactory caches;
+  const auto first = IdDrive::open(place_.drive(), place_.clock, caches, {}).value();
+  const auto second = IdDrive::open(other.drive(), other.clock, caches, {}).value();
+  ASSERT_TRUE(create("x", "a"));
+  EXPECT_EQ(first->itemsByNameInDirectory(place_.path(), false, nullptr)->size(), 1);
+  EXPECT_EQ(second->itemsByNameInDirectory(place_.path(), false, nullptr)->size(), 0);
+}
+
 TEST_F(GoogleDriveTest, AsksAnewAfterAFailedRemoval) {
   ASSERT_TRUE(create("x", "a/b"));
   ASSERT_TRUE(create("x", "a/c"));

@@ -33,10 +33,12 @@ std::string directoryOf(int64_t storageLocationDbId) {
 }  // namespace
 
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema) {
-  const std::string path = fmt::format("{}/{}", directoryOf(storageLocationDbId), schema.fileName);
-  TRY(ensureParentPathExists(path));
+  const bool isSaved = storageLocationDbId != 0;
+  const std::string path =
+      isSaved ? fmt::format("{}/{}", directoryOf(storageLocationDbId), schema.fileName) : ":memory:";
+  if (isSaved) TRY(ensureParentPathExists(path));
   return openOrBeginAnew(path, [&]() -> Result<std::unique_ptr<Database>> {
-    auto database = TRY(Database::open(path));
+    auto database = TRY(Database::open(path, {.create = isSaved}));
     TRY(database->inTransaction([&](Connection& db) { return bringUpToDate(db, schema); }));
     return database;
   });

@@ -18,7 +18,8 @@ struct CacheSchema {
   std::vector<std::string> statements;  // make the tables
 };
 
-// Opens it, or begins a new one when it is damaged or of an earlier version.
+// Opens it, or begins a new one when it is damaged or of an earlier version. A location that isn't saved yet has the id
+// 0, and each time a new one in memory.
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema);
 
 // Rows of a table with a column "path", by the path of a directory.
