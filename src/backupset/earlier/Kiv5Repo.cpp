@@ -126,7 +126,7 @@ Result<ByteView> Kiv5Repo::readBlob(const BlobKey& key, BufferSet& buffers, Data
   const auto read = [&]() -> Result<ByteView> {
     if (const auto loc = TRY(packedBlobLoc(key))) return reader_.readBlob(*loc, buffers, dtd, opDelegate);
     const Bytes object = TRY(firstOf(possibleObjectPaths(key), [&](const std::string& path) {
-      return slfs_.contentsOfFileAtRelativePath(path, dtd, opDelegate);
+      return slfs_.contentsOfFileAtRelativePath(path, dtd, opDelegate, false);  // most are not at the first path
     }));
     TRY(buffers.encryptedCompressedBuffer.growToAtLeast(object.size()));
     std::ranges::copy(object, buffers.encryptedCompressedBuffer.bytes());
