@@ -322,6 +322,12 @@ Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::stri
     return attributes;
   const Error error = lastError(fmt::format("sftp lstat({})", path));
   if (error.code() != LIBSSH2_FX_NO_SUCH_FILE && error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
+  // Some servers refuse what doesn't exist. All refuse what lies in a closed directory.
+  const std::string above = stringByDeletingLastPathComponent(path);
+  if (error.code() == LIBSSH2_FX_PERMISSION_DENIED && !open(above, 0, LIBSSH2_SFTP_OPENDIR)) {
+    const auto directory = above == path ? fail(error) : attributesAtPath(above, LIBSSH2_SFTP_STAT);
+    if (directory || !directory.error().isNotFound()) return fail(error);
+  }
   return fail(errorDomain, -2, path + ": not found");
 }
 

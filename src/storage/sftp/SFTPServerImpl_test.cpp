@@ -167,6 +167,10 @@ TEST_F(ConnectedServer, TellsUnreadableFromMissing) {
   for (const char* name : {"closed", "secret"}) std::filesystem::permissions(at(name), std::filesystem::perms::none);
   EXPECT_EQ(connection_->itemsByNameInDirectory(at("closed")).error().code(), LIBSSH2_FX_PERMISSION_DENIED);
   EXPECT_EQ(connection_->contentsOfFileAtPath(at("secret")).error().code(), LIBSSH2_FX_PERMISSION_DENIED);
+  for (const char* name : {"closed/file", "closed/below/file"}) {
+    EXPECT_EQ(connection_->itemsByNameInDirectory(at(name)).error().code(), LIBSSH2_FX_PERMISSION_DENIED) << name;
+    EXPECT_EQ(connection_->itemAtPath(at(name)).error().code(), LIBSSH2_FX_PERMISSION_DENIED) << name;
+  }
   EXPECT_TRUE(connection_->itemsByNameInDirectory(at("missing"))->empty());
   std::filesystem::permissions(at("closed"), std::filesystem::perms::owner_all);  // so that it can be removed
 }
