@@ -97,12 +97,12 @@ Result<bool> hasTreepack(Database& index, std::string_view relativePath) {
 }  // namespace
 
 bool CacheCleaner::backupSetIsActive(const CachedBackupSet& set) {
-  const auto plans = plans_.activeBackupPlans();
+  const auto plans = host_.allBackupPlans();
   if (!plans) {
     LOG_ERROR("error reading active backup plans for cache cleanup: {}", plans.error());
     return true;  // keeps more
   }
-  return std::ranges::any_of(*plans, [&](const BackupPlan& plan) { return set.isOf(plan); });
+  return std::ranges::any_of(*plans, [&](const BackupPlan& plan) { return plan.active && set.isOf(plan); });
 }
 
 void CacheCleaner::run(const CachedBackupSet& set) {
@@ -126,7 +126,7 @@ void CacheCleaner::run(const CachedBackupSet& set) {
 // A file is spared, too, whose path differs from that of a needed pack by its case alone.
 
 void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& record) {
-  const auto isBackupRunning = [&] { return probe_.backupRunning(set.storageLocationDbId, set.backupSetUUID); };
+  const auto isBackupRunning = [&] { return host_.backupRunning(set.storageLocationDbId, set.backupSetUUID); };
   if (isBackupRunning()) {
     LOG_INFO("cache cleanup: backup of {} is running; not looking for unneeded treepacks", set.backupSetUUID);
     return;
@@ -241,7 +241,7 @@ void CacheCleaner::removeCachesForInactiveStorageLocations() {
   for (const auto& parent : {cacheRoot() + "/storageLocations", cacheRoot() + "/backups"})
     for (const auto& name : sortedNamesInDirectory(parent, errorCount))
       if (const auto dbId = storageLocationDbIdFromDirName(name)) dirs.emplace_back(*dbId, parent + "/" + name);
-  const auto locations = plans_.allStorageLocations();
+  const auto locations = host_.allStorageLocations();
   if (!locations) {
     LOG_ERROR("error loading storage locations; skipping cache sweep for removed storage locations: {}",
               locations.error());

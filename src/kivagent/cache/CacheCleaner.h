@@ -5,9 +5,8 @@
 #include <vector>
 
 #include "core/base/Json.h"
-#include "kivagent/cache/ActivityProbe.h"
 #include "kivagent/cache/CacheFiles.h"
-#include "kivagent/cache/PlanSource.h"
+#include "kivagent/cache/CacheHost.h"
 
 namespace kiv {
 
@@ -15,8 +14,7 @@ namespace kiv {
 // the cache meanwhile. One thread; a stop ends any of its work at once, and the next start of the agent finishes it.
 class CacheCleaner final {
  public:
-  CacheCleaner(PlanSource& plans, ActivityProbe& probe, std::stop_token stop)
-      : plans_(plans), probe_(probe), stop_(std::move(stop)) {}
+  CacheCleaner(CacheHost& host, std::stop_token stop) : host_(host), stop_(std::move(stop)) {}
 
   // Packs of file contents always go; tree packs when the next backup doesn't need them and nobody has used them for
   // two days, or all at once when no active plan writes the set.
@@ -37,8 +35,7 @@ class CacheCleaner final {
   void removeDir(const std::string& path, std::string_view description);
   static void recordRun(const CachedBackupSet& set, Json record);
 
-  PlanSource& plans_;
-  ActivityProbe& probe_;
+  CacheHost& host_;
   const std::stop_token stop_;
 };
 

@@ -11,7 +11,7 @@ using testing::UnorderedElementsAre;
 
 class CacheCleanerTest : public TestCache {
  protected:
-  void run() { CacheCleaner(*this, *this, {}).run(set_); }
+  void run() { CacheCleaner(*this, {}).run(set_); }
   std::string treepack(const std::string& name, int hoursSinceWritten = 72, int hoursSinceRead = 72) const {
     return file(inSet("treepacks/AB/" + name + ".pack"), hoursSinceWritten, hoursSinceRead);
   }
@@ -80,7 +80,7 @@ TEST_F(CacheCleanerTest, DeletesTreePacksThatTheIndexDoesNotKnow) {
   treepack("unknown", 48);
   treepack("new", 1);
   treepack("OLD", 48);  // as the index writes it but for the case
-  CacheCleaner(*this, *this, {}).removeOrphanedTreepacks(set_);
+  CacheCleaner(*this, {}).removeOrphanedTreepacks(set_);
   EXPECT_THAT(treepacks(), UnorderedElementsAre("new", "OLD"));
 }
 
@@ -90,7 +90,7 @@ TEST_F(CacheCleanerTest, ForgetsRunsOfSetsThatAreGone) {
   std::filesystem::remove_all(set_.cacheDir());
   const CachedBackupSet other{3, stringWithRandomUUID()};
   std::filesystem::create_directories(other.filesDir());
-  CacheCleaner(*this, *this, {}).run(other);
+  CacheCleaner(*this, {}).run(other);
   const auto runs = CacheCleaner::lastRunsByKey();
   EXPECT_EQ(runs.size(), 1);
   EXPECT_TRUE(runs.contains(other.key()));
@@ -104,11 +104,11 @@ TEST_F(CacheCleanerTest, DeletesCachesOfRemovedStorageLocations) {
     file(path);
 
   auto locations = std::exchange(locations_, {});  // the database fails
-  CacheCleaner(*this, *this, {}).removeCachesForInactiveStorageLocations();
+  CacheCleaner(*this, {}).removeCachesForInactiveStorageLocations();
   EXPECT_TRUE(isKept("backups/12") && isKept("storageLocations/4"));
 
   locations_ = std::move(locations);
-  CacheCleaner(*this, *this, {}).removeCachesForInactiveStorageLocations();
+  CacheCleaner(*this, {}).removeCachesForInactiveStorageLocations();
   EXPECT_TRUE(isKept("backups/3/x") && isKept("backups/4a/x") && !isKept("backups/4") && !isKept("backups/12"));
   EXPECT_TRUE(isKept("storageLocations/3/x") && !isKept("storageLocations/4") && isKept("kiv5import/x"));
 }
@@ -120,7 +120,7 @@ TEST_F(CacheCleanerTest, FinishesDeletionsThatWereCutShort) {
   const std::string others[] = {"backups/" + uuid, inSet("treepacks"), "storageLocations/4"};
   for (const auto& path : renamed) file(path + "/AB/x");
   for (const auto& path : others) file(path + "/AB/x");
-  CacheCleaner(*this, *this, {}).removeRenamedDirs();
+  CacheCleaner(*this, {}).removeRenamedDirs();
   for (const auto& path : renamed) EXPECT_FALSE(exists(cacheRoot() + "/" + path)) << path;
   for (const auto& path : others) EXPECT_TRUE(exists(cacheRoot() + "/" + path + "/AB/x")) << path;
 }

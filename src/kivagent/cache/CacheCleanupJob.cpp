@@ -5,10 +5,9 @@
 
 namespace kiv {
 
-CacheCleanupJob::CacheCleanupJob(PlanSource& plans, ActivityProbe& probe, std::chrono::nanoseconds quietPeriod,
+CacheCleanupJob::CacheCleanupJob(CacheHost& host, std::chrono::nanoseconds quietPeriod,
                                  std::chrono::nanoseconds orphanSweepDelay)
-    : plans_(plans),
-      probe_(probe),
+    : host_(host),
       quietPeriod_(quietPeriod),
       orphanSweepDelay_(orphanSweepDelay),
       thread_([this](const std::stop_token& stop) { work(stop); }) {}
@@ -25,7 +24,7 @@ void CacheCleanupJob::scheduleAfterBackupForStorageLocationDbId(int64_t storageL
 }
 
 void CacheCleanupJob::work(const std::stop_token& stop) {
-  CacheCleaner cleaner(plans_, probe_, stop);
+  CacheCleaner cleaner(host_, stop);
   cleaner.removeCachesForInactiveStorageLocations();
   cleaner.removeRenamedDirs();
   for (const auto& set : cachedBackupSets()) scheduleForStorageLocationDbId(set.storageLocationDbId, set.backupSetUUID);
@@ -35,7 +34,7 @@ void CacheCleanupJob::work(const std::stop_token& stop) {
   for (const auto& set : cachedBackupSets()) cleaner.removeOrphanedTreepacks(set);
 
   while (sleepUntil(stop, nextDue()))
-    if (const auto set = takeDue(probe_.restoresUnfinished())) cleaner.run(*set);
+    if (const auto set = takeDue(host_.restoresUnfinished())) cleaner.run(*set);
 }
 
 // Nothing that is still to be scheduled can be due earlier, so nobody needs to wake the thread.

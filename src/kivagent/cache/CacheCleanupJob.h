@@ -14,7 +14,7 @@ namespace kiv {
 // is done on a thread of its own, which ends with it at once, whatever it was doing.
 class CacheCleanupJob final {
  public:
-  CacheCleanupJob(PlanSource& plans, ActivityProbe& probe, std::chrono::nanoseconds quietPeriod = std::chrono::hours(8),
+  CacheCleanupJob(CacheHost& host, std::chrono::nanoseconds quietPeriod = std::chrono::hours(8),
                   std::chrono::nanoseconds orphanSweepDelay = std::chrono::minutes(5));
 
   // A pack was downloaded into the cache.
@@ -27,8 +27,7 @@ class CacheCleanupJob final {
   Date nextDue();
   std::optional<CachedBackupSet> takeDue(bool postpone);
 
-  PlanSource& plans_;
-  ActivityProbe& probe_;
+  CacheHost& host_;
   const std::chrono::nanoseconds quietPeriod_, orphanSweepDelay_;
 
   std::mutex mutex_;  // guards due_

@@ -23,7 +23,7 @@ class CacheCleanupJobTest : public TestCache {
 TEST_F(CacheCleanupJobTest, WaitsForAQuietPeriodWithoutRestores) {
   file(inSet("blobpacks/AB/x.pack"));
   restoring_ = true;
-  job_ = std::make_unique<CacheCleanupJob>(*this, *this, 400ms, 0ms);
+  job_ = std::make_unique<CacheCleanupJob>(*this, 400ms, 0ms);
   EXPECT_FALSE(isCleanAfter(600ms));
   restoring_ = false;
   for (int i = 0; i < 10; ++i) {

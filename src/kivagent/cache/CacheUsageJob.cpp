@@ -5,8 +5,8 @@
 
 namespace kiv {
 
-CacheUsageJob::CacheUsageJob(PlanSource& plans, const PlanLastsStore& lasts, CacheUsageJobHost& host)
-    : plans_(plans), lasts_(lasts), host_(host), thread_([this](const std::stop_token& stop) { run(stop); }) {}
+CacheUsageJob::CacheUsageJob(CacheHost& agent, const PlanLastsStore& lasts, CacheUsageJobHost& host)
+    : agent_(agent), lasts_(lasts), host_(host), thread_([this](const std::stop_token& stop) { run(stop); }) {}
 
 bool CacheUsageJob::isRunning() const {
   const std::lock_guard lock(mutex_);
@@ -70,8 +70,8 @@ void CacheUsageJob::run(const std::stop_token& stop) {
 }
 
 Result<Json> CacheUsageJob::generateReport(const std::stop_token& stop) {
-  auto plans = TRY(plans_.allBackupPlans());
-  auto locations = TRY(plans_.allStorageLocations());
+  auto plans = TRY(agent_.allBackupPlans());
+  auto locations = TRY(agent_.allStorageLocations());
   const auto progressDidChange = [this](std::string text) {
     const std::lock_guard lock(mutex_);
     progress_ = std::move(text);

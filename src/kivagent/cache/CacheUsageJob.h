@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "core/base/Json.h"
-#include "kivagent/cache/PlanSource.h"
+#include "kivagent/cache/CacheHost.h"
 #include "kivagent/settings/PlanLasts.h"
 
 namespace kiv {
@@ -29,7 +29,7 @@ class CacheUsageJob final {
  public:
   static constexpr std::string_view errorDomain = "CacheUsageJobErrorDomain";
 
-  CacheUsageJob(PlanSource& plans, const PlanLastsStore& lasts, CacheUsageJobHost& host);
+  CacheUsageJob(CacheHost& agent, const PlanLastsStore& lasts, CacheUsageJobHost& host);
 
   bool isRunning() const;  // or still sending the report
   void cancel() { thread_.request_stop(); }
@@ -43,7 +43,7 @@ class CacheUsageJob final {
   Result<Json> generateReport(const std::stop_token& stop);
   void sendQueuedReport(const Result<Json>& report, const std::string& emailAddress);
 
-  PlanSource& plans_;
+  CacheHost& agent_;
   const PlanLastsStore& lasts_;
   CacheUsageJobHost& host_;
 

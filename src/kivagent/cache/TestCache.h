@@ -15,7 +15,7 @@
 namespace kiv {
 
 // The cache of an agent with one active plan, which backs up to storage location 3.
-class TestCache : public testing::Test, public PlanSource, public ActivityProbe {
+class TestCache : public testing::Test, public CacheHost {
  protected:
   TestCache() {
     plans_.push_back({.active = true, .storageLocationDbId = 3, .name = "Home", .planUUID = set_.backupSetUUID});
@@ -23,11 +23,6 @@ class TestCache : public testing::Test, public PlanSource, public ActivityProbe 
   }
   ~TestCache() override { std::filesystem::remove_all(cacheRoot()); }
 
-  Result<std::vector<BackupPlan>> activeBackupPlans() override {
-    auto active = plans_;
-    std::erase_if(active, [](const BackupPlan& plan) { return !plan.active; });
-    return active;
-  }
   Result<std::vector<BackupPlan>> allBackupPlans() override { return plans_; }
   Result<std::vector<StorageLocation>> allStorageLocations() override {
     if (locations_.empty()) return fail("Test", -1, "no database");

@@ -152,7 +152,7 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   agent.start();
   restartInterruptedBackups();
   noBackupsAlerter_.emplace(*this);
-  cacheCleanup.emplace(*this, static_cast<ActivityProbe&>(*this));
+  cacheCleanup.emplace(*this);
   crashReports_ = std::jthread([this](const std::stop_token& stop) {
     constexpr std::chrono::seconds kDelay{30};
     if (sleepUntil(stop, std::chrono::steady_clock::now() + kDelay)) sendCrashReports(*this);

@@ -42,10 +42,7 @@ struct OpenedLocation {
 
 // The whole agent but for its network: every part, made once and in order. What clients can ask for stands in the
 // headers beside this one, as functions over it. One per process; any thread may use it, as its parts allow.
-class KivServer final : public NoBackupsAlerterHost,
-                        public PlanSource,
-                        private ActivityProbe,
-                        private BackupPlanListener {
+class KivServer final : public NoBackupsAlerterHost, public CacheHost, private BackupPlanListener {
  public:
   static constexpr std::string_view errorDomain = "KivServerErrorDomain";
 

@@ -8,13 +8,14 @@
 
 namespace kiv {
 
-// What the agent's database has of plans and storage locations. Any thread; does not wait for the main queue.
-class PlanSource {
+// What the cache's keepers must know of the agent. Any thread; answers without waiting for the main queue.
+class CacheHost {
  public:
-  virtual ~PlanSource() = default;
-  virtual Result<std::vector<BackupPlan>> activeBackupPlans() = 0;
+  virtual ~CacheHost() = default;
   virtual Result<std::vector<BackupPlan>> allBackupPlans() = 0;  // one per backup set, the active one if there is one
   virtual Result<std::vector<StorageLocation>> allStorageLocations() = 0;  // also the deleted ones
+  virtual bool restoresUnfinished() = 0;
+  virtual bool backupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) = 0;
 };
 
 }  // namespace kiv
