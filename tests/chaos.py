@@ -49,13 +49,14 @@ def write_asynchronously(descriptor, data, offset):
 
 
 class Chaos(agent.AgentTest):
-    environment = {f"{sanitizer}_OPTIONS": "abort_on_error=1 halt_on_error=1 print_stacktrace=1"
+    environment = {f"{sanitizer}_OPTIONS": "abort_on_error=1 halt_on_error=1 print_stacktrace=1 verify_asan_link_order=0"
                    for sanitizer in ("ASAN", "TSAN", "UBSAN")}
 
     def __init__(self, seed):
         super().__init__()
         self.random = random.Random(seed)
         self.plans, self.held = [], []
+        self.copies = []  # of restores and downloads: the job, the folder, the set, the record or none, and the password
         self.index_is_damaged = self.copy_is_damaged = False
 
     def setUp(self):
@@ -151,26 +152,33 @@ class Chaos(agent.AgentTest):
         folder = next(iter(plan["backupFolderPlansByUUID"]))
         records = self.agent.post("/api/v1/backupRecords", storageLocationId=plan["storageLocationId"],
                                   planUUID=plan["planUUID"], backupFolderUUID=folder, limit=3)["backupRecords"]
-        return plan, folder, self.random.choice(records or [None])
+        return plan, self.random.choice(records or [None])
 
     def delete_record(self):
-        plan, folder, record = self.some_record()
+        plan, record = self.some_record()
         if record:
-            self.agent.delete(f"/api/v1/backupRecords/{plan['storageLocationId']}/{plan['planUUID']}/{folder}/"
-                              f"{record['creationDate']}")
+            self.agent.delete(f"/api/v1/backupRecords/{plan['storageLocationId']}/{plan['planUUID']}/"
+                              f"{record['backupFolderUUID']}/{record['creationDate']}")
 
     def start_restore(self):
-        plan, _, record = self.some_record()
+        plan, record = self.some_record()
         if record:
             self.restore_record(plan, record["relativePath"])
 
-    def restore_record(self, plan, record):
-        return self.agent.post("/api/v2/restore", storageLocationId=plan["storageLocationId"], planUUID=plan["planUUID"],
-                               backupRecordRelativePath=record, selectedRelativePaths=["/"], overwriteExistingFiles=True,
-                               destinationParams={"path": str(self.restored(plan)), "restoreOption": "folder"})
+    def restore_record(self, plan, path):
+        folder = tempfile.mkdtemp(prefix="restored", dir=self.directory)
+        activity = self.agent.post(
+            "/api/v2/restore", storageLocationId=plan["storageLocationId"], planUUID=plan["planUUID"],
+            backupRecordRelativePath=path, selectedRelativePaths=["/"], overwriteExistingFiles=True,
+            destinationParams={"path": folder, "restoreOption": "folder"})
+        self.copies.append((activity["uuid"], folder, plan["planUUID"], path, None))
 
-    def restored(self, plan):
-        return self.directory / f"restored {plan['planUUID']}"
+    def start_download(self):
+        plan, password = self.random.choice(self.plans)
+        folder = tempfile.mkdtemp(prefix="downloaded", dir=self.directory)
+        activity = self.agent.post("/api/v1/backupSets/download", storageLocationId=plan["storageLocationId"],
+                                   backupSetUUID=plan["planUUID"], destination=folder)
+        self.copies.append((activity["uuid"], folder, plan["planUUID"], None, password))
 
     def edit_plan(self):
         """Perhaps while it runs."""
@@ -198,6 +206,24 @@ class Chaos(agent.AgentTest):
                 self.agent.post("/api/v1/other_backups/adopt", storageLocationId=plan["storageLocationId"],
                                 planUUID=plan["planUUID"], encryptionPassword=password or "")
             self.plans[number] = find(), password
+
+    def change_password(self):
+        """The agent is killed meanwhile, and must know the keys all the same."""
+        number, (plan, password) = self.random.choice([*enumerate(self.plans)])
+        if not password:
+            return
+        self.calm_down()
+        change = {"backupPlanId": plan["id"], "encryptionPassword": f"secret {self.random.random()}"}
+        killer = threading.Timer(self.random.random() / 2, self.process.kill)
+        killer.start()
+        with contextlib.suppress(AgentError, OSError, ValueError, http.client.HTTPException):
+            self.agent.post("/api/v1/backups/setEncryptionPassword", **change)
+        killer.join()
+        self.restart()
+        self.agent.post("/api/v1/backups/setEncryptionPassword", **change)
+        self.plans[number] = plan, change["encryptionPassword"]
+        for place in self.places:  # older copies have other keys
+            self.copy(place)
 
     def lose_store(self):
         """Somebody renames it, or pulls a plug."""
@@ -317,14 +343,36 @@ class Chaos(agent.AgentTest):
         """But for whole seconds, which are of the agent's clock."""
         return [each for each in backup_set.compare(node, str(folder)) if "modificationTime_sec" not in each]
 
-    def check(self):
+    def check_copies(self):
+        """Of restores and downloads. Answers how many were made without an error."""
+        ended = {each["uuid"] for each in self.activities() if not each["errorCount"] and not each.get("aborted")}
+        good = [copy for copy in self.copies if copy[0] in ended]
+        passwords = {plan["planUUID"]: password for plan, password in self.plans}
+        for _, folder, set_uuid, path, password in good:
+            if not path:
+                self.assertEqual(Checker(BackupSet(f"{folder}/{set_uuid}", password)).problems, [])
+            elif os.path.exists(f"{self.store}{path}"):
+                backup_set = BackupSet(self.store / set_uuid, passwords[set_uuid])
+                self.assertEqual(self.differences(backup_set, backup_set.record(path)["node"], folder), [])
+        for _, folder, *_ in self.copies:
+            shutil.rmtree(folder)
+        self.note(f"{len(good)} of {len(self.copies)} copies are good")
+        self.copies.clear()
+        return len(good)
+
+    def calm_down(self):
         self.free_disks()
+
+    def check(self):
+        self.calm_down()
         try:
             self.agent.get("/api/v1/resumeDate")  # is answered when all runs that were asked for have begun
         except AgentError as error:  # it began on a full disk, and the service will start it again
             self.note(error)
             self.restart()
         agent.wait_for(lambda: all("finishedTime" in each for each in self.activities()), "the end of all jobs")
+        self.fetch()
+        self.check_copies()
         self.find_plans()
         for plan, password in self.plans:
             if self.index_is_damaged:  # which a run may find out only on its way
@@ -340,11 +388,10 @@ class Chaos(agent.AgentTest):
             nodes = {path: record["node"] for path in records if (record := backup_set.record(path))["isComplete"]}
             differences = [self.differences(backup_set, node, self.source) for node in nodes.values()]
             self.assertIn([], differences)
-            shutil.rmtree(self.restored(plan), ignore_errors=True)
-            path, node = next(iter(nodes.items()))
-            restored = self.wait_for_end(self.restore_record(plan, path)["uuid"])
-            self.assertEqual((restored["errorCount"], restored.get("aborted", False)), (0, False), restored)
-            self.assertEqual(self.differences(backup_set, node, self.restored(plan)), [])
+            path, *_ = nodes
+            self.restore_record(plan, path)
+            self.wait_for_end(self.copies[0][0])
+            self.assertEqual(self.check_copies(), 1)
             for each in self.directory.glob(f"disk/*/{plan['planUUID']}"):
                 checker = Checker(BackupSet(each, password))
                 self.note(f"{each}: {checker.complete_records} complete records")
@@ -463,11 +510,11 @@ class InCloud:
     def fetch(self):
         self.rclone("sync", self.remote, self.store)
 
-    def check(self):
+    def calm_down(self):
         self.ask("PUT", "/faults", [])
         self.ask("PUT", "/delay", 0)
         self.ask("PUT", "/lateness", 0)
-        super().check()
+        super().calm_down()
 
 
 class SFTP(Chaos):
@@ -498,8 +545,10 @@ THINGS = {  # and how often
     Chaos.thin: 1,
     Chaos.delete_record: 1,
     Chaos.start_restore: 2,
+    Chaos.start_download: 1,
     Chaos.edit_plan: 1,
     Chaos.delete_plan: 1,
+    Chaos.change_password: 1,
     Chaos.lose_store: 1,
     Chaos.stop_backup: 1,
 }
