@@ -177,7 +177,8 @@ Result<uint64_t> Dropbox::freeBytesAtPath(const std::string& path) {
   FreeSpaceQuestion question;
   const Json usage = TRY(call("users/get_space_usage", {}, &question));
   const Json* const allocation = json::object(usage, "allocation");
-  const auto used = json::unsignedInteger(usage, "used");
+  const bool isShared = allocation && allocation->contains("used");  // by all members of a team
+  const auto used = json::unsignedInteger(isShared ? *allocation : usage, "used");
   const auto allocated = allocation ? json::unsignedInteger(*allocation, "allocated") : std::nullopt;
   if (!used || !allocated) return ItemFS::freeBytesAtPath(path);
   const uint64_t free = *allocated - std::min(*used, *allocated);

@@ -97,6 +97,8 @@ TEST_F(DropboxTest, SendsHeadersInASCII) {
 TEST_F(DropboxTest, KnowsItsAccount) {
   EXPECT_EQ(dropbox_.accountEmailAddress(nullptr), "anna@example.com");
   EXPECT_EQ(dropbox_.freeBytesAtPath("/"), 1'999'000'000);
+  place_.service.allocation = {{".tag", "team"}, {"used", 1'990'000'000}, {"allocated", 2'000'000'000}};
+  EXPECT_EQ(dropbox_.freeBytesAtPath("/"), 10'000'000);
   std::optional<Error> refusal;
   EXPECT_EQ(dropbox_.oauthTokenIsValidAtPath("/", refusal), true);
   place_.service.revoked = {"token"};

@@ -10,7 +10,7 @@ class TestDropbox final : public TestCloudService {
  public:
   TestDropbox() { store.ignoresCase = true; }
 
-  int64_t allocated = 2'000'000'000;
+  Json allocation{{".tag", "individual"}, {"allocated", 2'000'000'000}};
 
   bool hasHost(std::string_view host) const override {
     return host == "api.dropboxapi.com" || host == "content.dropboxapi.com";
@@ -37,7 +37,7 @@ class TestDropbox final : public TestCloudService {
     if (request.path == "/2/users/get_current_account")
       return jsonResponse({{"account_id", "dbid:1"}, {"email", "anna@example.com"}});
     if (request.path == "/2/users/get_space_usage")
-      return jsonResponse({{"used", 1'000'000}, {"allocation", {{".tag", "individual"}, {"allocated", allocated}}}});
+      return jsonResponse({{"used", 1'000'000}, {"allocation", allocation}});
     if (request.path == "/2/files/list_folder/continue") return list(json::text(args, "cursor").value_or(""));
     if (path == "/" || path.ends_with('/') || (!path.empty() && !path.starts_with('/') && !path.starts_with("id:")))
       return badRequest(fmt::format("path: '{}' did not match pattern", path));
