@@ -92,6 +92,13 @@ Result<ItemsByName> StorageLocationFS::itemsByNameInDirectoryWithRelativePath(co
   return opened_.itemFS->itemsByNameInDirectory(path, includeDeletedItems, opDelegate);
 }
 
+Result<ItemsByName> StorageLocationFS::itemsByNameIfPresent(const std::string& relativePath,
+                                                            OpDelegate* opDelegate) const {
+  auto items = itemsByNameInDirectoryWithRelativePath(relativePath, opDelegate);
+  if (!items && items.error().isNotFound()) return ItemsByName();
+  return items;
+}
+
 Result<Item> StorageLocationFS::itemAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const {
   const std::string path = TRY(fullPath(relativePath));
   return opened_.itemFS->itemAtPath(path, opDelegate);

@@ -38,6 +38,8 @@ class StorageLocationFS final {
 
   Result<ItemsByName> itemsByNameInDirectoryWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate,
                                                              bool includeDeletedItems = false) const;
+  // The same of a directory that may be missing, and then has none.
+  Result<ItemsByName> itemsByNameIfPresent(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<Item> itemAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<bool> itemExistsAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<Bytes> contentsOfFileAtRelativePath(const std::string& relativePath, DataTransferDelegate* dtd,

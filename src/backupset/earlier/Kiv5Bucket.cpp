@@ -161,9 +161,8 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
   }
   // Version 5 removes what it deletes from here, too: else the settings alone are lost.
   const std::string data = fmt::format("/{}/bucketdata", computerUUID);
-  const auto folders = slfs.itemsByNameInDirectoryWithRelativePath(data, opDelegate);
-  if (!folders && !folders.error().isNotFound()) return fail(folders.error());
-  for (const auto& [name, item] : folders.value_or(ItemsByName()))
+  const auto folders = TRY(slfs.itemsByNameIfPresent(data, opDelegate));
+  for (const auto& [name, item] : folders)
     if (BackupSetPaths::isBackupSetUUID(name) && !settings.contains(name) &&
         TRY(slfs.itemExistsAtRelativePath(fmt::format("{}/{}/refs/heads/master", data, name), opDelegate)))
       damaged.emplace(name, Error(errorDomain, -2, "it is missing"));

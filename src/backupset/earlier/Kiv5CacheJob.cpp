@@ -100,11 +100,9 @@ Result<> Kiv5CacheJob::cacheIndexes() {
 
 Result<std::set<std::string>> Kiv5CacheJob::packsAtLocation(const StorageLocationFS& slfs) {
   constexpr size_t kDigits = 40;
-  const auto items = slfs.itemsByNameInDirectoryWithRelativePath(id_.packsDirectory(), this);
+  const auto items = TRY(slfs.itemsByNameIfPresent(id_.packsDirectory(), this));
   std::set<std::string> packs;
-  if (!items && items.error().isNotFound()) return packs;
-  if (!items) return fail(items.error());
-  for (const auto& [name, item] : *items)
+  for (const auto& [name, item] : items)
     if (name.find_first_not_of("0123456789abcdef") == kDigits &&
         name.substr(kDigits) == (id_.isInVault() ? ".index" : ".pack"))
       packs.insert(name.substr(0, kDigits));

@@ -29,11 +29,9 @@ Result<Commits> readAllKiv5Commits(const StorageLocationFS& slfs, const std::str
   const PackSetId trees{slfs.storageLocationId(), computerUUID, bucketUUID, "trees"};
   const std::string directory = trees.packsDirectory();
   TRY(slfs.forgetListingsAtRelativePath(directory));
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-  if (!items && items.error().isNotFound()) return Commits();
-  if (!items) return fail(items.error());
-  std::erase_if(*items, [](const auto& item) { return !item.first.ends_with(".pack"); });
-  auto read = TRY(inParallel(*items, [&](const auto& item) -> Result<Commits> {
+  auto items = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
+  std::erase_if(items, [](const auto& item) { return !item.first.ends_with(".pack"); });
+  auto read = TRY(inParallel(items, [&](const auto& item) -> Result<Commits> {
     const Bytes pack = TRY(slfs.contentsOfFileAtRelativePath(directory + "/" + item.first, nullptr, opDelegate));
     Commits commits;
     const auto visited =

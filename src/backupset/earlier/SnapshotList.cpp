@@ -11,13 +11,6 @@ namespace kiv {
 
 namespace {
 
-Result<ItemsByName> itemsIfPresent(const StorageLocationFS& slfs, const std::string& directory,
-                                   OpDelegate* opDelegate) {
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-  if (!items && items.error().isNotFound()) return ItemsByName();
-  return items;
-}
-
 Result<Snapshot> snapshotWithData(ByteView stored, const Decryptor* decryptor) {
   Bytes decrypted;
   if (decryptor)
@@ -41,10 +34,10 @@ Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std
   std::vector<Snapshot> snapshots;
   std::optional<Error> damage;
   const std::string directory = fmt::format("/{}/snapshots", planUUID);
-  const auto groups = TRY(itemsIfPresent(slfs, directory, opDelegate));
+  const auto groups = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
   for (const auto& [group, item] : groups | std::views::reverse) {
     if (!item.isDirectory || group == "@eaDir") continue;
-    const auto files = TRY(itemsIfPresent(slfs, directory + "/" + group, opDelegate));
+    const auto files = TRY(slfs.itemsByNameIfPresent(directory + "/" + group, opDelegate));
     std::vector<std::string> paths;  // the newest one is last
     for (const auto& name : files | std::views::keys)
       if (name.ends_with(".snapshot")) paths.push_back(fmt::format("{}/{}/{}", directory, group, name));

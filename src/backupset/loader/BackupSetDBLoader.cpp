@@ -147,9 +147,8 @@ void BackupSetDBLoader::reportProgress() {
 
 Result<ItemsByName> BackupSetDBLoader::itemsIn(const std::string& directory) {
   const auto start = DBLStats::start();
-  auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate_);
+  auto items = slfs_.itemsByNameIfPresent(directory, opDelegate_);
   stats_.recordBucket(DBLStats::kDirectoryListing, start);
-  if (!items && items.error().isNotFound()) return ItemsByName();
   return items;
 }
 

@@ -13,17 +13,10 @@ namespace kiv {
 
 // --- Listing ---
 
-static Result<ItemsByName> itemsInDirectory(const StorageLocationFS& slfs, const std::string& directory,
-                                            OpDelegate* opDelegate) {
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-  if (!items && items.error().isNotFound()) return ItemsByName();
-  return items;
-}
-
 // Network drives put directories of their own beside ours.
 static Result<std::vector<std::string>> subdirectories(const StorageLocationFS& slfs, const std::string& directory,
                                                        OpDelegate* opDelegate) {
-  const auto items = TRY(itemsInDirectory(slfs, directory, opDelegate));
+  const auto items = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
   std::vector<std::string> names;
   for (const auto& [name, item] : items)
     if (item.isDirectory && name != "@eaDir") names.push_back(name);
@@ -49,7 +42,7 @@ Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUI
   const std::string directory = BackupSetPaths(backupSetUUID_).backupRecords(backupFolderUUID);
   const auto names = TRY(subdirectories(slfs_, directory, opDelegate));
   for (const auto& subdirectory : names | std::views::reverse) {
-    const auto files = TRY(itemsInDirectory(slfs_, directory + "/" + subdirectory, opDelegate));
+    const auto files = TRY(slfs_.itemsByNameIfPresent(directory + "/" + subdirectory, opDelegate));
     for (const auto& name : files | std::views::keys | std::views::reverse) {
       const std::string relativePath = fmt::format("{}/{}/{}", directory, subdirectory, name);
       const auto created = creationDate(relativePath);

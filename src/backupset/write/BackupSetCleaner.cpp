@@ -51,12 +51,10 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
 // Some providers know no empty directories, and answer that they are missing. What is empty is removed, so such an
 // answer is asked for once more.
 Result<ItemsByName> BackupSetCleaner::itemsIn(const std::string& directory, OpDelegate* opDelegate) const {
-  for (bool isRepeated = false;; isRepeated = true) {
-    auto items = slfs_.itemsByNameInDirectoryWithRelativePath(directory, opDelegate);
-    if (items ? !items->empty() : !items.error().isNotFound()) return items;
-    if (isRepeated) return ItemsByName();
-    TRY(slfs_.forgetListingsAtRelativePath(directory));
-  }
+  auto items = TRY(slfs_.itemsByNameIfPresent(directory, opDelegate));
+  if (!items.empty()) return items;
+  TRY(slfs_.forgetListingsAtRelativePath(directory));
+  return slfs_.itemsByNameIfPresent(directory, opDelegate);
 }
 
 // Who can write into a set may have named files of another one in it.

@@ -22,7 +22,7 @@ BackupSetInitializer::BackupSetInitializer(BackupPlan backupPlan, const StorageL
       paths_(backupPlan_.planUUID) {}
 
 Result<BackupPlan> BackupSetInitializer::initializeBackupSet(PlanStore& plans, OpDelegate* opDelegate) {
-  TRY(list(opDelegate));
+  itemsByName_ = TRY(slfs_.itemsByNameIfPresent(paths_.directory(), opDelegate));
   if (itemsByName_.empty() && backupPlan_.backupSetIsInitialized)
     return fail(errorDomain, -1, fmt::format("Backup set directory {} is missing or empty", backupPlan_.planUUID));
 
@@ -39,13 +39,6 @@ Result<BackupPlan> BackupSetInitializer::initializeBackupSet(PlanStore& plans, O
   backupPlan_.backupSetIsInitialized = true;
   backupPlan_ = TRY(plans.saveBackupPlan(backupPlan_));
   return backupPlan_;
-}
-
-Result<> BackupSetInitializer::list(OpDelegate* opDelegate) {
-  auto items = slfs_.itemsByNameInDirectoryWithRelativePath(paths_.directory(), opDelegate);
-  if (!items && !items.error().isNotFound()) return fail(items.error());
-  itemsByName_ = items ? *std::move(items) : ItemsByName();
-  return {};
 }
 
 // --- Keys ---
@@ -115,7 +108,7 @@ Result<> BackupSetInitializer::waitForListing(OpDelegate* opDelegate) {
   const auto isListed = [&](const std::string& name) { return itemsByName_.contains(name); };
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   while (true) {
-    TRY(list(opDelegate));
+    itemsByName_ = TRY(slfs_.itemsByNameIfPresent(paths_.directory(), opDelegate));
     if (std::ranges::all_of(writtenNames_, isListed) || std::chrono::steady_clock::now() >= end) return {};
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
   }

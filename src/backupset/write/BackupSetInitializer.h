@@ -31,7 +31,6 @@ class BackupSetInitializer final {
   const ItemsByName& itemsByName() const { return itemsByName_; }
 
  private:
-  Result<> list(OpDelegate* opDelegate);
   Result<> initializeKeySet(OpDelegate* opDelegate);
   Result<> writeKeySet(const KeySet& keySet, OpDelegate* opDelegate);
   Result<> initializeFile(const std::string& relativePath, const Json& content, OpDelegate* opDelegate);

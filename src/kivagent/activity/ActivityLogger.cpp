@@ -57,9 +57,7 @@ void ActivityLogger::writeLine(std::string_view text) {
 Result<> ActivityLogger::saveToStorageLocationFS(const StorageLocationFS& slfs, std::optional<Date> retainUntil,
                                                  const Decryptor* decryptor, const Encryptor* encryptor) const {
   constexpr uint64_t kPageSize = 10'000'000;
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(remoteLogDir_, nullptr);
-  if (!items && !items.error().isNotFound()) return fail(std::move(items).error());
-  const ItemsByName stored = items ? *std::move(items) : ItemsByName();
+  const auto stored = TRY(slfs.itemsByNameIfPresent(remoteLogDir_, nullptr));
 
   const bool objectsHaveKeys = encryptor && encryptor->keySet().encryptionVersion() != 1;
   const std::string prefix = activityUUID_ + "_page";  // network drives add files of their own to a directory

@@ -126,9 +126,8 @@ class InitializedFlag final : public PlanStore {
 // Removes what interrupted jobs were about to write, and nothing else.
 Result<> emptyTemporaryDirectory(Run& run, const PreparedRun& prepared, const std::string& directory) {
   if (!prepared.slfs->usesTempFiles()) return {};
-  const auto items = prepared.slfs->itemsByNameInDirectoryWithRelativePath(directory, &run.control);
-  if (!items && !items.error().isNotFound()) return fail(items.error());
-  for (const auto& [name, item] : items.value_or(ItemsByName())) {
+  const auto items = TRY(prepared.slfs->itemsByNameIfPresent(directory, &run.control));
+  for (const auto& [name, item] : items) {
     if (!BackupSetPaths::isBackupSetUUID(name)) continue;  // jobs name their files so
     const std::string path = stringByAppendingPathComponent(directory, name);
     if (const auto removed = prepared.slfs->removeFileAtRelativePath(path, {}, &run.control); !removed)

@@ -67,9 +67,8 @@ Result<> writeFiles(KivServer& server, const StorageLocationFS& slfs, const Back
   const BackupSetPaths paths(plan.planUUID);
   const auto lease = server.locks.tryLease(slfs.storageLocationId(), plan.planUUID);
   TRY(slfs.forgetListingsAtRelativePath(paths.directory()));  // what fails here is removed again, with the directory
-  const auto items = slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &server.opDelegate());
-  if (!items && !items.error().isNotFound()) return fail(items.error());
-  if (!lease || (items && !items->empty()))
+  const auto items = TRY(slfs.itemsByNameIfPresent(paths.directory(), &server.opDelegate()));
+  if (!lease || !items.empty())
     return failure(fmt::format("The storage location has a backup set {} already.", plan.planUUID));
   for (const auto& [path, content] : files) {
     const auto created = slfs.createFile(content, path, {}, {}, nullptr, &server.opDelegate());

@@ -23,7 +23,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
 
   const BackupSetPaths paths(request_.backupSetUUID);
   TRY(slfs.forgetListingsAtRelativePath(paths.directory()));  // what they lack would stay
-  ItemsByName items = TRY(itemsIn(slfs, paths.directory()));
+  ItemsByName items = TRY(slfs.itemsByNameIfPresent(paths.directory(), &job_));
   if (items.erase(lastPathComponent(paths.backupConfig())))
     TRY(unlessGone(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_)));
 
@@ -60,12 +60,14 @@ Result<> BackupDeleter::removeFile(const StorageLocationFS& slfs, const std::str
 Result<> BackupDeleter::removeGlacierDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
   const std::string set = "/" + lastPathComponent(relativePath);
   for (const std::string& user : {set, set + "-glacier"})
-    if (user != BackupSetPaths(request_.backupSetUUID).directory() && !TRY(itemsIn(slfs, user)).empty()) return {};
+    if (user != BackupSetPaths(request_.backupSetUUID).directory() &&
+        !TRY(slfs.itemsByNameIfPresent(user, &job_)).empty())
+      return {};
   return removeDirectory(slfs, relativePath);
 }
 
 Result<> BackupDeleter::removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
-  ItemsByName files = TRY(itemsIn(slfs, relativePath));
+  ItemsByName files = TRY(slfs.itemsByNameIfPresent(relativePath, &job_));
   for (auto item = files.begin(); item != files.end();) {
     if (!item->second.isDirectory) {
       ++item;

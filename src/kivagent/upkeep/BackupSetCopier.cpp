@@ -29,7 +29,7 @@ Result<> BackupSetCopier::copy(const StorageLocationFS& from, const StorageLocat
     return Result<>();
   }));
 
-  ItemsByName files = TRY(itemsIn(from, paths.directory()));
+  ItemsByName files = TRY(from.itemsByNameIfPresent(paths.directory(), &job_));
   const auto copyDirectory = [&](const std::string& directory, const ItemsByName& found) {
     return copyFiles(from, to, directory, found);
   };
@@ -49,7 +49,7 @@ Result<> BackupSetCopier::copy(const StorageLocationFS& from, const StorageLocat
 
 Result<> BackupSetCopier::visitDirectories(const StorageLocationFS& slfs, const std::string& directory,
                                            const Visit& visit) {
-  ItemsByName files = TRY(itemsIn(slfs, directory));
+  ItemsByName files = TRY(slfs.itemsByNameIfPresent(directory, &job_));
   std::vector<std::string> subdirectories;
   for (const auto& [name, item] : files)
     if (item.isDirectory) subdirectories.push_back(name);
@@ -63,7 +63,7 @@ Result<> BackupSetCopier::visitDirectories(const StorageLocationFS& slfs, const 
 Result<> BackupSetCopier::copyFiles(const StorageLocationFS& from, const StorageLocationFS& to,
                                     const std::string& directory, const ItemsByName& files) {
   if (files.empty()) return {};
-  const ItemsByName existing = TRY(itemsIn(to, directory));
+  const ItemsByName existing = TRY(to.itemsByNameIfPresent(directory, &job_));
   const bool areSettings = directory == BackupSetPaths(request_.backupSetUUID).directory();
   return inParallel(files, [&](const auto& file) -> Result<> {
     const auto& [name, item] = file;

@@ -39,12 +39,6 @@ void BackupSetJob::errorOccurred(const Error& error) {
   job_.recordError(error, kind_.beforeError + error.description());
 }
 
-Result<ItemsByName> BackupSetJob::itemsIn(const StorageLocationFS& slfs, const std::string& directory) {
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(directory, &job_);
-  if (!items && items.error().isNotFound()) return ItemsByName();
-  return items;
-}
-
 Result<> BackupSetJob::waitAndWork() {
   // An empty text would name all sets of the location.
   if (!BackupSetPaths::isBackupSetUUID(request_.backupSetUUID))

@@ -50,8 +50,6 @@ class BackupSetJob : public ManagedJob {
 
   virtual Result<> work(const StorageLocationFS& slfs) = 0;
   void errorOccurred(const Error& error);  // a stop is none
-  // Empty when the directory isn't there.
-  Result<ItemsByName> itemsIn(const StorageLocationFS& slfs, const std::string& directory);
 
   const Kind kind_;
   const BackupSetJobRequest request_;
