@@ -78,9 +78,13 @@ Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& 
   return references;
 }
 
-Result<> insertBlobReferences(Connection& db, std::string_view sql, int64_t referringDbId,
-                              const std::vector<References::ToBlob>& blobs) {
-  for (const auto& blob : blobs) TRY(db.execute(sql, referringDbId, blob.nameDbId, blob.index, blob.blobDbId));
+// From a "tree" or a "backup_record".
+Result<> insertBlobReferences(Connection& db, std::string_view from, int64_t fromDbId, const References& references) {
+  for (const auto& [kind, blobs] :
+       {std::pair("packed", &references.packedBlobs), std::pair("unpacked", &references.unpackedBlobs)}) {
+    const auto sql = fmt::format("INSERT INTO {}_{}_blob_refs VALUES (?, ?, ?, ?)", from, kind);
+    for (const auto& blob : *blobs) TRY(db.execute(sql, fromDbId, blob.nameDbId, blob.index, blob.blobDbId));
+  }
   return {};
 }
 
@@ -153,14 +157,7 @@ Result<int64_t> insertTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, in
   for (const auto& tree : references.trees)
     TRY(db.execute("INSERT INTO tree_tree_refs(referring_tree_id, name_id, referred_to_tree_id) VALUES (?, ?, ?)", dbId,
                    tree.nameDbId, tree.treeDbId));
-  TRY(insertBlobReferences(db,
-                           "INSERT INTO tree_unpacked_blob_refs (referring_tree_id, name_id, blob_index, "
-                           "referred_to_unpacked_blob_id) VALUES (?, ?, ?, ?)",
-                           dbId, references.unpackedBlobs));
-  TRY(insertBlobReferences(db,
-                           "INSERT INTO tree_packed_blob_refs (referring_tree_id, name_id, blob_index, "
-                           "referred_to_packed_blob_id) VALUES (?, ?, ?, ?)",
-                           dbId, references.packedBlobs));
+  TRY(insertBlobReferences(db, "tree", dbId, references));
   return dbId;
 }
 
@@ -180,14 +177,7 @@ Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
   for (const auto& tree : references.trees)
     TRY(db.execute("INSERT INTO backup_record_tree_refs(backup_record_id, referred_to_tree_id) VALUES (?, ?)", dbId,
                    tree.treeDbId));
-  TRY(insertBlobReferences(db,
-                           "INSERT INTO backup_record_unpacked_blob_refs (backup_record_id, name_id, blob_index, "
-                           "referred_to_unpacked_blob_id) VALUES (?, ?, ?, ?)",
-                           dbId, references.unpackedBlobs));
-  TRY(insertBlobReferences(db,
-                           "INSERT INTO backup_record_packed_blob_refs (backup_record_id, name_id, blob_index, "
-                           "referred_to_packed_blob_id) VALUES (?, ?, ?, ?)",
-                           dbId, references.packedBlobs));
+  TRY(insertBlobReferences(db, "backup_record", dbId, references));
   return dbId;
 }
 
