@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <initializer_list>
+#include <utility>
 #include <vector>
 
 #include "core/base/ZoLog.h"
@@ -12,8 +12,8 @@ namespace kiv {
 
 namespace {
 
-// The tables as they were at first; upgradeFrom has the columns that came later. References are not enforced, and one
-// even names the wrong table. Other parts of the system read this file, and rely on the indexes.
+// The tables as they were at first, without kLaterColumns. References are not enforced, and one even names the wrong
+// table. Other parts of the system read this file, and rely on the indexes.
 //
 // Rows of the six tables at the end say: this tree or record refers, under this name, to that tree or blob. blob_index
 // is the blob's place among those of the same name.
@@ -101,12 +101,6 @@ constexpr std::string_view kTables[] = {
 constexpr std::string_view kRecordReferences[] = {"backup_record_tree_refs", "backup_record_unpacked_blob_refs",
                                                   "backup_record_packed_blob_refs"};
 
-template <class Statements>
-Result<> executeAll(Connection& db, const Statements& statements) {
-  for (const std::string_view sql : statements) TRY(db.execute(sql));
-  return {};
-}
-
 // Of each path the oldest row stays, with the references of all.
 Result<> deleteDuplicateBackupRecords(Connection& db) {
   struct Duplicate {
@@ -138,63 +132,46 @@ Result<> deleteDuplicateBackupRecords(Connection& db) {
   return {};
 }
 
+// With the version of the files that lack them.
+constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
+    {2, "unpacked_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},
+    {3, "packed_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},
+    {4, "trees ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},
+    {6, "unpacked_blobs ADD COLUMN locked_until DATETIME"},
+    {7, "pack_files ADD COLUMN locked_until DATETIME"},
+    {8, "unpacked_blobs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0"},
+    {9, "unpacked_blobs ADD COLUMN version_ids TEXT"},
+    {10, "pack_files ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0"},
+    {11, "pack_files ADD COLUMN version_ids TEXT"},
+    {12, "pack_files ADD COLUMN is_large_pack INTEGER NOT NULL DEFAULT 0"},
+    {13, "unpacked_blobs ADD COLUMN unknown INTEGER NOT NULL DEFAULT 0"},
+    {14, "pack_files ADD COLUMN unknown INTEGER NOT NULL DEFAULT 0"},
+    {17, "backup_records ADD COLUMN unreadable INTEGER NOT NULL DEFAULT 0"},
+    {18, "backup_records ADD COLUMN contained_files_count INTEGER"},
+    {18, "backup_records ADD COLUMN item_size INTEGER"},
+};
 constexpr int64_t kCurrentVersion = 19;
 
 // Gives the next version. Version 1 is not known here: such a file is worthless.
 Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view storageLocationProviderType) {
-  const auto run = [&](std::initializer_list<std::string_view> statements) -> Result<int64_t> {
-    TRY(executeAll(db, statements));
-    return version + 1;
-  };
-  switch (version) {
-    case 0:
-      TRY(run({"CREATE TABLE IF NOT EXISTS index_schema (version INTEGER PRIMARY KEY)",
-               "INSERT INTO index_schema SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM index_schema)"}));
-      TRY(executeAll(db, kTables));
-      return 2;
-    case 2:
-      return run({"ALTER TABLE unpacked_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
-    case 3:
-      return run({"ALTER TABLE packed_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
-    case 4:
-      return run({"ALTER TABLE trees ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"});
-    case 5:
-      // These locations gave checksums once.
-      if (!Provider::ofType(storageLocationProviderType).lacksChecksums) return 6;
-      return run({"UPDATE unpacked_blobs SET item_checksum = NULL", "UPDATE pack_files SET item_checksum = NULL",
-                  "UPDATE backup_records SET item_checksum = NULL"});
-    case 6:
-      return run({"ALTER TABLE unpacked_blobs ADD COLUMN locked_until DATETIME"});
-    case 7:
-      return run({"ALTER TABLE pack_files ADD COLUMN locked_until DATETIME"});
-    case 8:
-      return run({"ALTER TABLE unpacked_blobs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0"});
-    case 9:
-      return run({"ALTER TABLE unpacked_blobs ADD COLUMN version_ids TEXT"});
-    case 10:
-      return run({"ALTER TABLE pack_files ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0"});
-    case 11:
-      return run({"ALTER TABLE pack_files ADD COLUMN version_ids TEXT"});
-    case 12:
-      return run({"ALTER TABLE pack_files ADD COLUMN is_large_pack INTEGER NOT NULL DEFAULT 0"});
-    case 13:
-      return run({"ALTER TABLE unpacked_blobs ADD COLUMN unknown INTEGER NOT NULL DEFAULT 0"});
-    case 14:
-      return run({"ALTER TABLE pack_files ADD COLUMN unknown INTEGER NOT NULL DEFAULT 0"});
-    case 15:
-      TRY(deleteDuplicateBackupRecords(db));
-      return 16;
-    case 16:
-      // Files have a plain index of this name, and keep it.
-      return run({"CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"});
-    case 17:
-      return run({"ALTER TABLE backup_records ADD COLUMN unreadable INTEGER NOT NULL DEFAULT 0"});
-    case 18:
-      return run({"ALTER TABLE backup_records ADD COLUMN contained_files_count INTEGER",
-                  "ALTER TABLE backup_records ADD COLUMN item_size INTEGER"});
-    default:
-      return fail(kBackupSetDBErrorDomain, -1, fmt::format("unknown schema version {}", version));
+  if (version == 0) {
+    TRY(db.execute("CREATE TABLE IF NOT EXISTS index_schema (version INTEGER PRIMARY KEY)"));
+    TRY(db.execute("INSERT INTO index_schema SELECT 0 WHERE NOT EXISTS (SELECT 1 FROM index_schema)"));
+    for (const std::string_view sql : kTables) TRY(db.execute(sql));
+    return 2;
   }
+  if (version < 2) return fail(kBackupSetDBErrorDomain, -1, fmt::format("unknown schema version {}", version));
+  // These locations gave checksums once.
+  if (version == 5 && Provider::ofType(storageLocationProviderType).lacksChecksums)
+    for (const auto table : {"unpacked_blobs", "pack_files", "backup_records"})
+      TRY(db.execute(fmt::format("UPDATE {} SET item_checksum = NULL", table)));
+  if (version == 15) TRY(deleteDuplicateBackupRecords(db));
+  // Files have a plain index of this name, and keep it.
+  if (version == 16)
+    TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
+  for (const auto& [since, column] : kLaterColumns)
+    if (since == version) TRY(db.execute(fmt::format("ALTER TABLE {}", column)));
+  return version + 1;
 }
 
 // Older files have indexes that other indexes make superfluous.
@@ -228,8 +205,10 @@ Result<> upgradeSchema(Database& database, std::string_view storageLocationProvi
   int64_t version = TRY(database.inDatabase(schemaVersion));
   if (version == 0) {
     LOG_INFO("initializing backup set database");
-    TRY(database.inDatabase([](Connection& db) {
-      return executeAll(db, std::initializer_list<std::string_view>{"PRAGMA auto_vacuum = INCREMENTAL", "VACUUM"});
+    TRY(database.inDatabase([](Connection& db) -> Result<> {
+      TRY(db.execute("PRAGMA auto_vacuum = INCREMENTAL"));
+      TRY(db.execute("VACUUM"));
+      return {};
     }));
   }
   while (version < kCurrentVersion) {
