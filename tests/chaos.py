@@ -27,6 +27,7 @@ import time
 
 import agent
 import clouds
+import earliersets
 from agentapi import Agent, AgentError
 from backupset import BackupSet, Checker
 
@@ -192,20 +193,17 @@ class Chaos(agent.AgentTest):
         self.plans[number] = self.agent.put("/api/v1/backups", **plan), password
 
     def delete_plan(self):
-        """Another one will go on with its backup set."""
         self.agent.delete(f"/api/v1/backups/{self.random.choice(self.plans)[0]['id']}")
 
-    def find_plans(self):
-        """As the agent knows them, perhaps from older files."""
-        for number, (plan, password) in enumerate(self.plans):
-            def find():
-                return next((each for each in self.agent.get("/api/v1/backups/all")
-                             if each["active"] and each["planUUID"] == plan["planUUID"]), None)
-            if not find():
-                self.note(f"adopts {plan['planUUID']}")
-                self.agent.post("/api/v1/other_backups/adopt", storageLocationId=plan["storageLocationId"],
-                                planUUID=plan["planUUID"], encryptionPassword=password or "")
-            self.plans[number] = find(), password
+    def find_plan(self, plan, password):
+        """As the agent knows it, perhaps from older files. Another one goes on where it was deleted."""
+        def find():
+            return next((each for each in self.agent.get("/api/v1/backups/all")
+                         if each["active"] and each["planUUID"] == plan["planUUID"]), None)
+        if not find():
+            self.agent.post("/api/v1/other_backups/adopt", storageLocationId=plan["storageLocationId"],
+                            planUUID=plan["planUUID"], encryptionPassword=password or "")
+        return find()
 
     def change_password(self):
         """The agent is killed meanwhile, and must know the keys all the same."""
@@ -353,7 +351,8 @@ class Chaos(agent.AgentTest):
                 self.assertEqual(Checker(BackupSet(f"{folder}/{set_uuid}", password)).problems, [])
             elif os.path.exists(f"{self.store}{path}"):
                 backup_set = BackupSet(self.store / set_uuid, passwords[set_uuid])
-                self.assertEqual(self.differences(backup_set, backup_set.record(path)["node"], folder), [])
+                if node := backup_set.record(path).get("node"):  # those of version 5 are for earliersets.py
+                    self.assertEqual(self.differences(backup_set, node, folder), [])
         for _, folder, *_ in self.copies:
             shutil.rmtree(folder)
         self.note(f"{len(good)} of {len(self.copies)} copies are good")
@@ -373,7 +372,7 @@ class Chaos(agent.AgentTest):
         agent.wait_for(lambda: all("finishedTime" in each for each in self.activities()), "the end of all jobs")
         self.fetch()
         self.check_copies()
-        self.find_plans()
+        self.plans = [(self.find_plan(plan, password), password) for plan, password in self.plans]
         for plan, password in self.plans:
             if self.index_is_damaged:  # which a run may find out only on its way
                 self.back_up(plan, may_fail=True)
@@ -385,7 +384,8 @@ class Chaos(agent.AgentTest):
             backup_set = BackupSet(own, password)
             # A run that finds nothing new stores no record.
             records = [path for path in backup_set.record_paths() if path not in known] or backup_set.record_paths()
-            nodes = {path: record["node"] for path in records if (record := backup_set.record(path))["isComplete"]}
+            nodes = {path: record["node"] for path in records
+                     if (record := backup_set.record(path))["isComplete"] and "node" in record}
             differences = [self.differences(backup_set, node, self.source) for node in nodes.values()]
             self.assertIn([], differences)
             path, *_ = nodes
@@ -526,6 +526,19 @@ class SFTP(Chaos):
         for session in pathlib.Path(f"/proc/{server}/task/{server}/children").read_text().split():
             with contextlib.suppress(ProcessLookupError):  # it has just ended
                 os.kill(int(session), signal.SIGKILL)
+
+
+class Earlier(Chaos):
+    """Goes on with backup sets of versions 5 and 6.0."""
+
+    def add_plan(self, password, location, **_):
+        if password:
+            made = earliersets.call("kiv5", self.store, self.source, "--password", password, "--backups", 5)
+        else:
+            made = earliersets.call("kiv60", self.store, self.source, "--disk", "ROOT", "--select", self.source)
+        plan = {"planUUID": made.get("planUUID") or made["computerUUID"], "storageLocationId": location["id"]}
+        self.back_up(self.find_plan(plan, password))
+        return self.find_plan(plan, password)  # its folders are known now
 
 
 CHANGES = [Chaos.write] * 8 + [Chaos.link] * 2 + [Chaos.change_held] * 2 + [
