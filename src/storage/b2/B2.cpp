@@ -196,7 +196,8 @@ Result<std::string> B2::bucketId(const std::string& name, OpDelegate* opDelegate
     bucketIds_[bucketName] = json::text(bucket, "bucketId").value_or("");
   }
   if (auto id = known()) return *std::move(id);
-  return fail(kErrorDomain, -2,
+  // A key that may not look says nothing about what is there.
+  return fail(kErrorDomain, isLimited ? -1 : -2,
               isLimited
                   ? fmt::format("The B2 application key is restricted to bucket(s) {}; it does not have access to "
                                 "bucket '{}'",

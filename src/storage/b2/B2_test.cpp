@@ -150,7 +150,7 @@ TEST_F(B2Test, MakesAndFindsBuckets) {
   B2 limited(place_.services, {}, "id", "limited key");
   calls();
   const auto refused = limited.createFile({}, "/bucket/a", nullptr, nullptr);
-  EXPECT_EQ(refused.error().code(), -2);
+  EXPECT_EQ(refused.error().code(), -1) << "its objects may be there";
   EXPECT_EQ(refused.error().description(),
             "The B2 application key is restricted to bucket(s) new, keeps-all; it does not have access to bucket "
             "'bucket'");
