@@ -1,7 +1,6 @@
 #include "model/Provider.h"
 
 #include <algorithm>
-#include <array>
 
 namespace kiv {
 namespace {

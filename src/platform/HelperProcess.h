@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "core/http/DataTransferDelegate.h"
+#include "core/base/OpDelegate.h"
 #include "core/io/BufferedInputStream.h"
 #include "core/io/Descriptor.h"
 #include "core/io/FDOutputStream.h"

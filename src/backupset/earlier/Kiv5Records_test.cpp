@@ -1,7 +1,5 @@
 #include "backupset/earlier/Kiv5Records.h"
 
-#include <algorithm>
-
 #include "backupset/earlier/BlobKeyIO.h"
 #include "backupset/earlier/TestEarlierSet.h"
 #include "core/crypto/Encoding.h"

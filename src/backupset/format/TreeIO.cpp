@@ -1,6 +1,5 @@
 #include "backupset/format/TreeIO.h"
 
-#include "core/base/Utf8.h"
 #include "core/base/WithinMemory.h"
 
 namespace kiv {

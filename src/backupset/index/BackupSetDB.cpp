@@ -7,7 +7,6 @@
 #include <atomic>
 #include <cerrno>
 
-#include "backupset/index/BlobIndex.h"
 #include "backupset/index/Schema.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"

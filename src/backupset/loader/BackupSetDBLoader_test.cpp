@@ -4,7 +4,6 @@
 
 #include <filesystem>
 
-#include "backupset/index/BlobIndex.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/TestCyclicTree.h"
 #include "backupset/read/TestLocation.h"

@@ -1,7 +1,6 @@
 #include "backupset/read/PlanKeySet.h"
 
 #include "backupset/read/TestLocation.h"
-#include "core/base/KivAgentConstants.h"
 
 namespace kiv {
 namespace {

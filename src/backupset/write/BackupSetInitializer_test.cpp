@@ -2,7 +2,6 @@
 
 #include "backupset/format/BackupConfig.h"
 #include "backupset/index/TestIndex.h"
-#include "backupset/read/PlanKeySet.h"
 #include "backupset/read/TestLocation.h"
 #include "backupset/write/TestBackupRecordCreator.h"
 

@@ -1,7 +1,6 @@
 #include "core/base/Error.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cstring>
 #include <utility>

@@ -1,7 +1,5 @@
 #include "core/io/InputStream.h"
 
-#include <algorithm>
-
 namespace kiv {
 
 Result<Bytes> InputStream::slurp(size_t expected) {

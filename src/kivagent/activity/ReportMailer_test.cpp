@@ -8,7 +8,6 @@
 #include <thread>
 
 #include "core/base/TestRoot.h"
-#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Encoding.h"
 

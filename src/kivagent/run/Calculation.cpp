@@ -1,6 +1,5 @@
 #include "kivagent/run/Calculation.h"
 
-#include "core/base/Text.h"
 #include "core/base/ThreadIfAllowed.h"
 #include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"

@@ -10,7 +10,6 @@
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
 #include "backupset/write/PackSetWriter.h"
-#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/server/Plans.h"
 #include "kivagent/settings/AppInfo.h"

@@ -1,6 +1,5 @@
 #include "kivagent/store/SyncMarks.h"
 
-#include <iterator>
 #include <set>
 #include <utility>
 

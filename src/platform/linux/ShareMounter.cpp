@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <sys/mount.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "core/base/ZoLog.h"

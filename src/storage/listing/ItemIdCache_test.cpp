@@ -6,7 +6,6 @@
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
-#include "core/base/Text.h"
 #include "core/io/Files.h"
 #include "storage/listing/ListingCaches.h"
 

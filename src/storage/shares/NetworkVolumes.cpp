@@ -6,7 +6,6 @@
 
 #include "core/base/Json.h"
 #include "core/base/KivAgentConstants.h"
-#include "core/base/Text.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
 
