@@ -2,6 +2,7 @@
 
 #include "core/base/ZoLog.h"
 #include "kivagent/run/FileContent.h"
+#include "model/BackupPlanTransferRate.h"
 #include "platform/XattrSet.h"
 
 namespace kiv {
@@ -9,7 +10,7 @@ namespace kiv {
 BackupItemWorker::BackupItemWorker(BackupPass& pass, size_t number)
     : pass_(pass),
       buffers_(fmt::format("{} backup item worker {}", pass.prepared.plan.planUUID, number)),
-      transfer_(pass.run),
+      transfer_(pass.run, BackupPlanTransferRate::currentThrottle(pass.prepared.plan.transferRateJSON, now())),
       uploadOptions_(pass.prepared.uploadOptions(&transfer_, &pass.run.control)),
       iterationsBetweenSleeps_(pass.prepared.plan.iterationsBetweenSleeps(pass.run.request.cpuUsageFactor)) {}
 
