@@ -75,8 +75,7 @@ struct Run {
         agent(agent),
         log(ActivityLogger::kBackup, this->request.plan.planUUID, this->request.activity.createdDate.value_or(now()),
             this->request.activity.uuid),
-        errors(this->request.plan, this->request.storageLocation, agent.delegate, agent.activityErrors,
-               this->request.activity.uuid, control, progress, log) {}
+        errors(*this) {}
 
   bool validates() const { return progress.validating; }  // known when the session has started
   int64_t planDbId() const { return request.plan.planDbId.value_or(0); }

@@ -1,19 +1,11 @@
 #include "kivagent/run/RunErrors.h"
 
 #include "core/base/ZoLog.h"
+#include "kivagent/run/Run.h"
 
 namespace kiv {
 
-RunErrors::RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, KivServerDelegate& delegate,
-                     ActivityErrorStore& store, const std::string& activityUUID, RunControl& control,
-                     RunProgress& progress, ActivityLogger& log)
-    : ignoresDatalessFiles_(plan.datalessFilesOption == 1),
-      storageLocation_(storageLocation),
-      delegate_(delegate),
-      control_(control),
-      progress_(progress),
-      log_(log),
-      recorder_(store, activityUUID) {}
+RunErrors::RunErrors(Run& run) : run_(run), recorder_(run.agent.activityErrors, run.request.activity.uuid) {}
 
 void RunErrors::errorOccurred(const Error& error, ErrorSubject subject) {
   handle(error, {.subject = subject}, nullptr, {}, false);
@@ -35,25 +27,26 @@ void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder, co
 
 void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFolder* folder,
                        const std::optional<std::string>& relativePath, bool pathIsDirectory) {
-  context.ignoresDatalessFiles = ignoresDatalessFiles_;
-  context.isPremiumStorage = storageLocation_.provider().isPremium;
+  context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == 1;
+  context.isPremiumStorage = run_.request.storageLocation.provider().isPremium;
   const ErrorTreatment treatment = treatmentOfError(error, context);
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);
 
-  if (treatment.removedFromSubscription) delegate_.kivServerComputerRemovedFromSubscription(storageLocation_);
+  if (treatment.removedFromSubscription)
+    run_.agent.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
-  if (treatment.stopReason) control_.stop(*treatment.stopReason);
+  if (treatment.stopReason) run_.control.stop(*treatment.stopReason);
 
   switch (treatment.kind) {
     case ErrorTreatment::drop:
       LOG_WARN("not reporting {}: {}", localPath.value_or("error"), error);
       break;
     case ErrorTreatment::skippedDataless:
-      ++progress_.datalessFilesSkipped;
+      ++run_.progress.datalessFilesSkipped;
       break;
     case ErrorTreatment::stopped:
-      if (!loggedAbort_.exchange(true)) log_.writeLine(control_.stopReason().value_or(error.description()));
+      if (!loggedAbort_.exchange(true)) run_.log.writeLine(run_.control.stopReason().value_or(error.description()));
       break;
     case ErrorTreatment::keep: {
       const int64_t severity =
@@ -75,14 +68,14 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
       [[fallthrough]];
     }
     case ErrorTreatment::log:
-      log_.writeLine(localPath ? fmt::format("Error: {}: {}", *localPath, treatment.error.description())
-                               : fmt::format("Error: {}", treatment.error.description()));
+      run_.log.writeLine(localPath ? fmt::format("Error: {}: {}", *localPath, treatment.error.description())
+                                   : fmt::format("Error: {}", treatment.error.description()));
       if (error.isErrorWithDomain(kPosixErrorDomain, posix::kEDEADLK) && !wroteDatalessHint_.exchange(true))
-        log_.writeLine(
+        run_.log.writeLine(
             "To stop the \"Cloud file contents not present on disk\" error from being reported, please edit your "
             "backup plan, click on the Options tab, and change the dataless-files behavior to ignore or materialize");
   }
-  if (treatment.line) log_.writeLine(*treatment.line);
+  if (treatment.line) run_.log.writeLine(*treatment.line);
 }
 
 }  // namespace kiv

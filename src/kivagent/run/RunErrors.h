@@ -5,21 +5,17 @@
 #include <string>
 
 #include "kivagent/activity/ActivityErrorRecorder.h"
-#include "kivagent/activity/ActivityLogger.h"
-#include "kivagent/activity/KivServerDelegate.h"
 #include "kivagent/run/BackupRunnerFolder.h"
 #include "kivagent/run/ErrorRouting.h"
-#include "kivagent/run/RunControl.h"
-#include "kivagent/run/RunProgress.h"
 
 namespace kiv {
+
+struct Run;
 
 // Every error that a run meets comes here: it is kept, logged or dropped, and may stop the run. Any thread.
 class RunErrors final {
  public:
-  RunErrors(const BackupPlan& plan, const StorageLocation& storageLocation, KivServerDelegate& delegate,
-            ActivityErrorStore& store, const std::string& activityUUID, RunControl& control, RunProgress& progress,
-            ActivityLogger& log);
+  explicit RunErrors(Run& run);  // whose errors these are
 
   // Of the run as a whole.
   void errorOccurred(const Error& error, ErrorSubject subject = ErrorSubject::run);
@@ -38,12 +34,7 @@ class RunErrors final {
   void handle(const Error& error, ErrorContext context, BackupRunnerFolder* folder,
               const std::optional<std::string>& relativePath, bool pathIsDirectory);
 
-  const bool ignoresDatalessFiles_;
-  const StorageLocation& storageLocation_;
-  KivServerDelegate& delegate_;
-  RunControl& control_;
-  RunProgress& progress_;
-  ActivityLogger& log_;
+  Run& run_;
   ActivityErrorRecorder recorder_;
   std::atomic<uint64_t> count_ = 0;
   std::atomic<bool> indexIsCorrupt_ = false, loggedAbort_ = false, wroteDatalessHint_ = false;
