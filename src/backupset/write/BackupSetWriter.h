@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -52,6 +53,7 @@ class BackupSetWriter final {
   MemoryAllowance& memory() { return memory_; }
 
  private:
+  class BlobInHand;
   using Checksum = std::string (*)(ByteView);
 
   // What is stored for a plaintext. Lies in the compressed buffer. With the keys of an existing object, the same bytes
@@ -92,8 +94,10 @@ class BackupSetWriter final {
   MemoryAllowance memory_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
-  std::mutex mutex_;                             // guards storedFiles_
+  std::mutex mutex_;                             // guards the two sets below
   std::unordered_set<std::string> storedFiles_;  // that were asked for
+  std::unordered_set<std::string> blobsInHand_;  // by identifier
+  std::condition_variable blobIsPut_;
 };
 
 }  // namespace kiv

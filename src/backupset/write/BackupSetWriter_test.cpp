@@ -1,5 +1,7 @@
 #include "backupset/write/BackupSetWriter.h"
 
+#include <thread>
+
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/write/TestWriter.h"
 #include "core/crypto/DropboxHash.h"
@@ -37,6 +39,25 @@ TEST_F(BackupSetWriterTest, PutsABlobWhereItsLengthBelongs) {
   EXPECT_EQ(put(large, "X").error().description(), "unknown storage class: unheard of");
   EXPECT_TRUE(put("small", "X"));
   EXPECT_FALSE(put("small", "not in the plan"));
+}
+
+// Copies of a file lie side by side, so that workers meet them at the same time.
+TEST_F(BackupSetWriterTest, StoresWhatSeveralPutAtOnceOnlyOnce) {
+  fs_->beforeChange = [](auto, auto&) -> Result<> {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return {};
+  };
+  for (const Bytes& blob : {Bytes(10, 1), Bytes(20'000'001)}) {
+    std::atomic<int> uploaded = 0;
+    std::vector<std::jthread> workers;
+    for (int i = 0; i < 4; ++i)
+      workers.emplace_back([&] {
+        BufferSet buffers("test");
+        uploaded += writer_->putBlob(blob, "test", "A", buffers, {}).value().uploaded;
+      });
+    workers.clear();
+    EXPECT_EQ(uploaded, 1) << blob.size();
+  }
 }
 
 TEST_F(BackupSetWriterTest, StoresARecordAfterAllThatItNeeds) {
