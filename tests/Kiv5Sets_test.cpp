@@ -180,7 +180,9 @@ TEST_F(Kiv5Set, OnlyTheRightPasswordOpensIt) {
   const std::string path = location_ / computer_ / "encryptedkeyset.dat";
   KeySet changed = KeySet::openWithPassword(contentsOfFile(path).value(), "pässword").value();
   changed.setDerivedEncryptionKeyUsingEncryptionPassword("new");
-  ASSERT_TRUE(writeAtomically(path, changed.encryptedRepresentation().value(), 0600));
+  const Bytes file = changed.encryptedRepresentation().value();
+  for (const auto& each : {path, location_.string() + BackupSetPaths(computer_).keySetCopy(now())})
+    ASSERT_TRUE(writeAtomically(each, file, 0600));
   EXPECT_EQ(openKeySet("pässword").error().code(), -46);
   keySet_ = openKeySet("new").value();
   EXPECT_EQ(files(*open(made)), sourceFiles());

@@ -13,8 +13,8 @@
 #include "backupset/read/PackRecord.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
-#include "core/codec/Compression.h"
 #include "core/codec/GZip.h"
+#include "core/codec/LZ4Compressor.h"
 #include "core/io/Files.h"
 #include "platform/Task.h"
 #include "storage/local/LocalItemFS.h"
@@ -179,8 +179,7 @@ class Kiv5Set : public testing::Test, private StorageLocationStore {
     const auto decryptor = Decryptor::create(std::make_shared<const KeySet>(keySet())).value();
     const Bytes object =
         decryptor->decrypt(ByteView(archive).subspan(offset, loc.length), loc.stretchEncryptionKey).value();
-    const Bytes blob = uncompress(object, loc.compressionType).value();
-    return std::string(textOf(blob));
+    return std::string(textOf(LZ4Compressor::lz4Inflate(object).value()));
   }
 
   const fs::path directory_ = kTestRoot.directory + "/kiv5", location_ = directory_ / "location";
