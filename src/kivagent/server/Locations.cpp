@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
@@ -99,6 +100,7 @@ Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbI
   if (!backupSets && backupSets.error().isNotFound()) return {};
   if (!backupSets) return fail(backupSets.error());
   for (const std::string& backupSet : *backupSets) {
+    if (!BackupSetPaths::isBackupSetUUID(backupSet)) continue;  // one that is being deleted
     // The index of one that a job is changing must stay.
     const auto lease = TRY(waitForBackupSet(server, storageLocationDbId, backupSet, std::chrono::seconds(0)));
     TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSet));

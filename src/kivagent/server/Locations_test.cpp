@@ -1,6 +1,7 @@
 #include "kivagent/server/Locations.h"
 
 #include "agentapi/Routes.h"
+#include "backupset/read/CachedFile.h"
 #include "core/base/Text.h"
 #include "kivagent/server/TestServer.h"
 #include "storage/sftp/TestSFTPServer.h"
@@ -49,6 +50,15 @@ TEST_F(LocationsTest, RefuseAFolderThatCantBeUsed) {
     EXPECT_FALSE(addStorageLocation(*server_, "folder", params)) << params;
   EXPECT_EQ(addStorageLocation(*server_, "folder", {{"path", "//nas/share:/x"}}).error().code(), -2);  // never saved
   EXPECT_TRUE(server_->locations.allStorageLocations().value().empty());
+}
+
+TEST_F(LocationsTest, ClearTheirCacheBesideWhatIsBeingDeleted) {
+  const int64_t id = addLocation().dbId.value();
+  const std::string cache = CachedFile::backupsCacheDirForStorageLocationDbId(id), set = stringWithRandomUUID();
+  for (const std::string& name : {set, set + stringWithRandomUUID()})
+    std::filesystem::create_directories(cache + "/" + name);
+  EXPECT_TRUE(clearStorageLocationCache(*server_, id));
+  EXPECT_FALSE(std::filesystem::exists(cache + "/" + set));
 }
 
 TEST_F(LocationsTest, AddAnSFTPServer) {
