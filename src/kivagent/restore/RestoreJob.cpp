@@ -126,12 +126,20 @@ Result<> RestoreJob::mountDestination(const std::string& uncPath) {
   return {};
 }
 
+// A lost or damaged file is no reason to restore nothing.
+static Result<BackupConfig> readConfig(const StorageLocationFS& slfs, const BackupSetPaths& paths, ActivityJob& job) {
+  const auto data = slfs.contentsOfFileAtRelativePath(paths.backupConfig(), nullptr, &job);
+  if (!data && !data.error().isNotFound()) return fail(data.error());
+  const auto config = BackupConfig::fromData(data.value_or(Bytes()));
+  if (config) return config;
+  job.log.writeLine("Doing without backupconfig.json: " + (data ? config.error() : data.error()).description());
+  return BackupConfig{.isEncrypted = TRY(slfs.itemExistsAtRelativePath(paths.keySet(), &job))};
+}
+
 Result<std::unique_ptr<RestoreSource>> RestoreJob::openRecord() {
   const BackupRecord& record = request_.backupRecord;
   const std::string& backupSetUUID = record.backupPlanUUID;
-  const Bytes data =
-      TRY(slfs_->contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, &job_));
-  const BackupConfig config = TRY(BackupConfig::fromData(data));
+  const BackupConfig config = TRY(readConfig(*slfs_, BackupSetPaths(backupSetUUID), job_));
   if (config.isEncrypted || request_.encryptionPassword)
     std::tie(encryptor_, decryptor_) = TRY(cryptorsFor(openPlanKeySet(
         *slfs_, backupSetUUID, request_.planDbId, services_.storage.secrets, &job_, request_.encryptionPassword)));

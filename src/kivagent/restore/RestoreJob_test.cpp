@@ -453,6 +453,15 @@ TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
   EXPECT_EQ(read(at("a/y")) + read(at("b")), "yb");
 }
 
+TEST_F(RestoreJobTest, DoesWithoutTheConfigurationOfTheSet) {
+  const Node root = directory({{"file", file("new")}});
+  files_["/SET/backupconfig.json"].resize(10);
+  EXPECT_EQ(restore(root).countOfFiles, 1) << log();
+  std::filesystem::remove(at("file"));
+  files_.erase("/SET/backupconfig.json");
+  EXPECT_EQ(restore(root).countOfFiles, 1) << log();
+}
+
 TEST_F(RestoreJobTest, RefusesAShareThatIsNotMounted) {
   auto toShare = request(directory({}));
   toShare.destinationParams["path"] = "//no.such.server/share/folder";
