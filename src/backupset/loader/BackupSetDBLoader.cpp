@@ -182,7 +182,8 @@ Result<> BackupSetDBLoader::enterFilesBelow(const std::string& top, const EnterF
 
 Result<> BackupSetDBLoader::enterUnpackedBlobs() {
   const Bytes contents = TRY(slfs_.contentsOfFileAtRelativePath(paths_.backupFoldersJSON(), nullptr, opDelegate_));
-  const Json backupFolders = TRY(json::parse(contents));
+  const Json backupFolders = json::parse(contents).value_or(Json());
+  if (!backupFolders.is_object()) return fail(errorDomain, -1, paths_.backupFoldersJSON() + " is damaged");
   for (const auto& [storageClass, name, key] : BackupSetPaths::kObjectDirectories) {
     std::set<std::string> directories;
     if (const Json* const listed = json::array(backupFolders, key)) {

@@ -22,8 +22,9 @@ Result<> storeBackupPlan(Run& run, const PreparedRun& prepared) {
   CachedFile file(*prepared.slfs, prepared.plan.planUUID, BackupSetPaths(prepared.plan.planUUID).backupPlan());
   const auto isCurrent = file.read(&run.control, [&](const CachedFile::Content& content) -> Result<bool> {
     Bytes stored = TRY(content.all());
-    const Bytes bytes = TRY(decryptSetFile(prepared, std::move(stored)));
-    const auto json = json::parse(bytes);
+    const auto bytes = decryptSetFile(prepared, std::move(stored));
+    if (!bytes && !prepared.decryptor) return fail(bytes.error());
+    const auto json = json::parse(bytes.value_or(Bytes()));
     if (!json || !json->is_object())
       return fail(RunControl::errorDomain, code::kDamaged, file.relativePath() + " is damaged");
     return BackupPlan::fromJSON(*json).isEqualToBackupPlan(prepared.plan);

@@ -37,6 +37,11 @@ TEST_F(StoredPlan, FollowsThePlan) {
   store("KIVO and more");
   EXPECT_EQ(storeBackupPlan(run, prepared).error().code(), -46);
   EXPECT_EQ(stored(), "KIVO and more");
+  const auto keySet = std::make_shared<const KeySet>(KeySet::withRandomKeys({}));
+  prepared.decryptor = Decryptor::create(keySet).value();
+  EXPECT_TRUE(storeBackupPlan(run, prepared)) << "ours, damaged";
+  EXPECT_TRUE(isCurrent());
+  prepared.decryptor = nullptr;
   store("{}");
   fs->beforeRead = [](auto...) -> Result<> { return fail("Test", 1, "unreachable"); };
   EXPECT_EQ(storeBackupPlan(run, prepared).error().description(), "unreachable");

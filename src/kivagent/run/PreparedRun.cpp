@@ -139,7 +139,7 @@ Result<> emptyTemporaryDirectory(Run& run, const PreparedRun& prepared, const st
 Result<BackupConfig> readConfig(Run& run, const PreparedRun& prepared, const std::string& path) {
   CachedFile file(*prepared.slfs, prepared.plan.planUUID, path);
   const Bytes content = TRY(file.fetch(&run.control));
-  Json document = TRY(json::parse(content));
+  Json document = json::parse(content).value_or(Json());
   if (!document.is_object()) return failure(path + " is damaged");
   const std::string computerName = Computer::name();
   if (run.request.mode != RunRequest::kCleanupOnly && json::text(document, "computerName") != computerName) {

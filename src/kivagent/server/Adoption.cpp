@@ -44,17 +44,18 @@ Result<> openKeySet(KivServer& server, FoundSet& set) {
 // --- Today's sets ---
 
 Result<Json> readPlanJSON(KivServer& server, const FoundSet& set) {
-  const std::string path = set.paths.backupPlan();
-  auto file = set.slfs.contentsOfFileAtRelativePath(path, nullptr, &server.opDelegate());
-  if (!file && file.error().isNotFound())
-    return BackupRecordReader(set.slfs, set.uuid, set.decryptor.get())
-        .backupPlanJSONFromLatestBackupRecord(&server.opDelegate());
-  if (file && set.decryptor) file = set.decryptor->decrypt(*file, true);
-  if (!file) return fail(file.error());
-  const auto json = json::parse(*file);
-  if (json && json->is_object()) return json;
-  if (textOf(*file).starts_with(envelope::kMagic))
+  auto file = set.slfs.contentsOfFileAtRelativePath(set.paths.backupPlan(), nullptr, &server.opDelegate());
+  const bool isMissing = !file && file.error().isNotFound();
+  if (!file && !isMissing) return fail(file.error());
+  if (file && !set.decryptor && textOf(*file).starts_with(envelope::kMagic))
     return failure("backupplan.json is encrypted but encryptedkeyset.dat file is missing");
+  if (file && set.decryptor) file = set.decryptor->decrypt(*file, true);
+  const auto json = file ? json::parse(*file) : fail(file.error());
+  if (json && json->is_object()) return json;
+  // The newest record has it, too.
+  auto plan = BackupRecordReader(set.slfs, set.uuid, set.decryptor.get())
+                  .backupPlanJSONFromLatestBackupRecord(&server.opDelegate());
+  if (plan || isMissing) return plan;
   return failure("Failed to parse backupplan.json file: " + (json ? "not an object" : json.error().description()));
 }
 

@@ -67,9 +67,13 @@ TEST_F(AdoptionTest, TakesOverTheSetOfAnotherComputer) {
   EXPECT_EQ(activity.errorCount, 0);
   EXPECT_EQ(activity.countOfFiles, 3);
 
-  // Where the plan is missing, the newest record has it; and it must be the plan of this set.
+  // Where the plan is damaged or missing, the newest record has it; and it must be the plan of this set.
   valueOf(deleteBackupPlan(*server_, *plan.planDbId));
   const std::string directory = at("location") + "/" + old.planUUID;
+  std::filesystem::resize_file(directory + "/backupplan.json", 100);
+  const BackupPlan again = valueOf(adoptBackupSet(*server_, location, old.planUUID, "p"));
+  EXPECT_EQ(again.name, "Documents");
+  valueOf(deleteBackupPlan(*server_, *again.planDbId));
   std::filesystem::remove(directory + "/backupplan.json");
   EXPECT_EQ(valueOf(adoptBackupSet(*server_, location, old.planUUID, "p")).name, "Documents");
   const std::string other = stringWithRandomUUID();
