@@ -161,8 +161,8 @@ void Agent::runFinished(Running& running, const Activity& last, bool restartRequ
   if (!isRunning_) return;
   if (next)
     if (const auto current = server_.plans.backupPlanWithDbId(plan.planDbId.value_or(0)); current && current->active)
-      return runBackupPlan(*current, *next, restartRequested);
-  checkBackupSchedules();
+      runBackupPlan(*current, *next, restartRequested);
+  checkBackupSchedules();  // also of this plan, if it could not be started
 }
 
 void Agent::stopBackup(const BackupPlan& plan, const std::string& reason) {

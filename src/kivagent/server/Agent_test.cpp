@@ -135,6 +135,24 @@ TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
 }
 
+TEST_F(AgentTest, ScheduleGoesOnWhenARunCantStartAnew) {
+  const BackupPlan plan = addPlan();
+  std::filesystem::create_directories(server_->lasts.pathForId(*plan.planDbId));  // unreadable: it is always due
+  valueOf(server_->plans.changeBackupPlan(*plan.planDbId, [](BackupPlan& stored) {
+    stored.scheduleJSON = {{"type", "Daily"}};
+    stored.creationDate = now() - std::chrono::days(2);
+  }));
+  auto held = holdSet(plan);
+  atOnce([&] { agent().runBackupPlan(plan, RunRequest::kValidate); });
+  valueOf(server_->database.inDatabase([](Connection& db) {
+    return db.execute("CREATE TRIGGER full BEFORE INSERT ON activities WHEN NEW.sub_type = 'validate' "
+                      "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  }));
+  atOnce([&] { agent().backupPlanWasModified(plan); });
+  held.reset();
+  EXPECT_EQ(waitForBackup(false).subType, "backup");
+}
+
 TEST_F(AgentTest, StopsThinning) {
   const BackupPlan plan = addPlan();
   EXPECT_FALSE(thinBackupRecords(*server_, *plan.planDbId, 1'000'000'000));
