@@ -132,25 +132,29 @@ Result<> takeFolderUUIDs(BackupPlan& plan) {
 
 Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   BackupPlan plan = BackupPlan::fromJSON(document);
-  if (!plan.planDbId) {
-    // What a new plan's document leaves out is as in any new plan: without retention rules nothing would be kept.
-    Json complete = BackupPlan::withDefaults().toJSON();
+  // What the document leaves out stays, or is as in any new plan: without retention rules nothing would be kept.
+  Json complete;
+  if (plan.planDbId) {
+    const BackupPlan stored = TRY(server.plans.backupPlanWithDbId(*plan.planDbId));
+    // A client may not know yet that the plan was deleted. Its keys are gone.
+    if (!stored.active) return failure("The backup plan has been deleted.");
+    // What a plan can do without, such as a script or a budget, is taken away by leaving it out.
+    complete = BackupPlan::fromJSON({{"storageLocationId", 0}}).toJSON();
+    Json before = stored.toJSON();
+    for (auto& [key, value] : complete.items()) value = std::move(before[key]);
+  } else {
+    complete = BackupPlan::withDefaults().toJSON();
     complete.erase("backupFolderPlansByUUID");
-    complete.update(document);
-    plan = BackupPlan::fromJSON(complete);
   }
+  complete.update(document);
+  plan = BackupPlan::fromJSON(complete);
   TRY(takeFolderUUIDs(plan));
   TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
-  if (plan.planDbId) {
-    // A client may not know yet that the plan was deleted. Its keys are gone.
-    const BackupPlan stored = TRY(server.plans.backupPlanWithDbId(*plan.planDbId));
-    if (!stored.active) return failure("The backup plan has been deleted.");
-    if (!document.contains("active")) plan.active = true;
+  if (plan.planDbId)
     plan = TRY(server.plans.saveBackupPlan(plan));
-  } else {
+  else
     plan = TRY(insertPlan(server, std::move(plan), json::text(document, "encryptionPassword").value_or("")));
-  }
   if (const auto password = json::text(document, "reportAuthenticationPassword"))
     TRY(server.secrets.save(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId), *password));
   return plan;

@@ -71,6 +71,17 @@ TEST_F(PlansTest, StaleCopyOfAClientResetsNothing) {
   EXPECT_TRUE(saved.backupSetIsInitialized);
   EXPECT_TRUE(saved.isEncrypted);
 
+  // A document may have no more than what is to change, and is without what is taken away.
+  Json document = saved.toJSON();
+  document["retainAll"] = false;
+  document["preflightScript"] = "script";
+  Json expected = valueOf(saveBackupPlan(*server_, document)).toJSON();
+  const auto renamed = valueOf(saveBackupPlan(*server_, {{"id", *plan.planDbId}, {"name", "Newest name"}}));
+  expected["name"] = "Newest name";
+  expected["updateTime"] = renamed.toJSON()["updateTime"];
+  for (const char* removed : {"preflightScript", "noBackupsAlertDays"}) expected.erase(removed);
+  EXPECT_EQ(renamed.toJSON(), expected);
+
   valueOf(deleteBackupPlan(*server_, *plan.planDbId));
   EXPECT_THAT(save(stale), HasSubstr("deleted"));
   EXPECT_THAT(server_->plans.activeBackupPlans().value(), IsEmpty());
