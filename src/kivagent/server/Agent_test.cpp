@@ -122,6 +122,17 @@ TEST_F(AgentTest, BackupThatEndsTheAgentWaitsForItsSchedule) {
   }
 }
 
+TEST_F(AgentTest, JobsEndWithTheAgent) {
+  const std::string types[] = {"restore", "delete", "recover", "download", "upload"};
+  for (const std::string& type : types)
+    valueOf(
+        server_->activities.insertActivity({.createdDate = now(), .uuid = type, .type = type, .message = "At work"}));
+  end();
+  start();
+  for (const std::string& type : types)
+    EXPECT_EQ(valueOf(server_->activities.activityWithUUID(type)).abortReason, "agent restarted") << type;
+}
+
 TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
   const auto execute = [&](std::string_view sql) {
     valueOf(server_->database.inDatabase([&](Connection& db) { return db.execute(sql); }));

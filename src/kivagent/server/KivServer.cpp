@@ -143,7 +143,7 @@ void KivServer::recordError(std::string_view what, const Error& error) {
 void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   if (const auto ensured = settings.ensureNoBuiltInDefaultAppKey(); !ensured)
     LOG_ERROR("failed to set up the agent key: {}", ensured.error());
-  for (const std::string_view type : {"restore", "delete", "download", "upload"})
+  for (const std::string_view type : {"restore", "delete", "recover", "download", "upload"})
     if (const auto marked = activities.markUnfinishedActivitiesAsAborted(type, "agent restarted"); !marked)
       recordError("error aborting restore activities", marked.error());
   if (const auto deactivated = plans.deactivateBackupPlansWithInactiveStorageLocations(); !deactivated)
