@@ -39,6 +39,10 @@ Result<> ActivityTable::insertActivity(const Activity& a) {
   std::optional<std::string> selectedKeys;
   if (!a.selectedKeys.empty()) selectedKeys = fmt::format("{}", fmt::join(a.selectedKeys, "\n"));
   return database_.inTransaction([&](Connection& db) -> Result<> {
+    // One from a time when the clock was wrong would stay the latest, and hide how the plan's backups go.
+    TRY(db.execute(
+        "UPDATE activities SET updated_time = ?1 WHERE type = ?2 AND backup_plan_id = ?3 AND updated_time > ?1",
+        seconds(a.createdDate), a.type, a.backupPlanDbId));
     TRY(db.execute(
         "INSERT INTO activities (active, created_time, updated_time, data_version, uuid, type, sub_type, message, "
         "processed_bytes, total_bytes, processed_files, total_files, uploaded_bytes, uploaded_files_count, "

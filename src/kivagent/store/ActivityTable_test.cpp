@@ -80,6 +80,14 @@ TEST_F(ActivityTableTest, Lists) {
               ElementsAre("restore"));
 }
 
+TEST_F(ActivityTableTest, ClockThatWasAheadHidesNothing) {
+  insert("ahead", "backup", 1'000'000, 1);
+  auto next = insert("next", "backup", 100, 1);
+  next.updatedDate = dateFromSeconds(103);
+  ASSERT_TRUE(activities_.updateActivity(next));
+  EXPECT_THAT(uuids(activities_.latestBackupActivities()), ElementsAre("next"));
+}
+
 TEST_F(ActivityTableTest, KeepsTheErrors) {
   insert("A", "backup", 1, 1);
   insert("B", "backup", 2, 1);
