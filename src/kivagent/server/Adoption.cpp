@@ -66,7 +66,6 @@ Result<BackupPlan> planOfCurrentSet(KivServer& server, FoundSet& set) {
   if (plan.planUUID != set.uuid)
     return failure(fmt::format("The plan in backup set {} is that of another one: {:?}", set.uuid, plan.planUUID));
   if (plan.isEncrypted && !set.decryptor) return failure("encryptedkeyset.dat file is missing");
-  plan.managed = false;
   plan.objectLockAvailable = set.location.s3BucketVersioningIsOn.value_or(false);
   if (const auto isEnabled = set.slfs.isObjectLockEnabled())
     plan.objectLockAvailable = *isEnabled;
@@ -76,34 +75,6 @@ Result<BackupPlan> planOfCurrentSet(KivServer& server, FoundSet& set) {
 }
 
 // --- Version 6.0 ---
-
-// What stands in its plans under today's names.
-constexpr const char* kKiv60Keys[] = {"scheduleJSON",
-                                      "retainAll",
-                                      "retainHours",
-                                      "retainDays",
-                                      "retainWeeks",
-                                      "retainMonths",
-                                      "useAPFSSnapshots",
-                                      "wakeForBackup",
-                                      "preventSleep",
-                                      "keepDeletedFiles",
-                                      "notifyOnError",
-                                      "notifyOnSuccess",
-                                      "threadCount",
-                                      "pauseOnBattery",
-                                      "transferRateJSON",
-                                      "emailReportJSON",
-                                      "includeNewVolumes",
-                                      "useBuzhash",
-                                      "budgetGB",
-                                      "excludedNetworkInterfaces",
-                                      "noBackupsAlertDays",
-                                      "name",
-                                      "cpuUsage",
-                                      "preflightScript",
-                                      "excludedWiFiNetworkNames",
-                                      "postflightScript"};
 
 std::vector<BackupFolderPlan> kiv60Folders(const Snapshot& snapshot) {
   const Json& plan = snapshot.planJSON;
@@ -158,19 +129,16 @@ Result<BackupPlan> planOfKiv60Set(KivServer& server, FoundSet& set) {
   TRY(openKeySet(server, set));
   const auto snapshots = TRY(SnapshotList::read(set.slfs, set.uuid, set.decryptor.get(), 1, &server.opDelegate()));
   const Snapshot* const newest = snapshots.newestSnapshot();
-  BackupPlan plan = BackupPlan::withDefaults();
+  const BackupPlan defaults = BackupPlan::withDefaults();
   if (!newest || !json::text(newest->planJSON, "planUUID")) {
     LOG_WARN("missing backup plan info in latest snapshot; using default backup plan");
-    return plan;
+    return defaults;
   }
   LOG_INFO("found backup plan in latest snapshot");
-  Json document = plan.toJSON();
-  for (const char* key : kKiv60Keys) {
-    document.erase(key);
-    if (newest->planJSON.contains(key)) document[key] = newest->planJSON[key];
-  }
-  plan = BackupPlan::fromJSON(document);
-  plan.backupFolderPlansByUUID.clear();
+  // It has today's names, but for the folders and what is new.
+  BackupPlan plan = BackupPlan::fromJSON(newest->planJSON);
+  plan.version = defaults.version;
+  plan.objectLockUpdateIntervalDays = defaults.objectLockUpdateIntervalDays;
   for (BackupFolderPlan& folder : kiv60Folders(*newest)) {
     folder.backupFolderUUID = stringWithRandomUUID();
     plan.backupFolderPlansByUUID.emplace(folder.backupFolderUUID, std::move(folder));
@@ -243,6 +211,7 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
   found.encryptionKey = std::move(set.encryptionKey);
   BackupPlan& plan = found.plan;
   plan.active = true;
+  plan.managed = false;
   plan.planDbId.reset();
   plan.planUUID = backupSetUUID;
   plan.storageLocationDbId = storageLocationDbId;
