@@ -77,7 +77,6 @@ class TestRuns final : public RunHost,
                                                          .locks = locks_,
                                                          .recordsInUse = recordsInUse_,
                                                          .kiv5Indexes = kiv5Indexes_,
-                                                         .powerEvents = powerEvents_,
                                                          .activityErrors = *this,
                                                          .services = *this,
                                                          .delegate = *this,
@@ -174,7 +173,6 @@ class TestRuns final : public RunHost,
   RunControl never_;  // stopped
   const StorageServices storage_{registry, secrets_, *this, networkVolumes};
   Kiv5CacheJobManager kiv5Indexes_{storage_, never_};
-  PowerEvents powerEvents_;
 
   std::mutex mutex_;  // guards all that a run changes
   std::condition_variable changed_;

@@ -189,10 +189,6 @@ void BackupRunner::runPlan() {
   if (prepared_) saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
   run_.progress.phase = RunPhase::idle;
-  // A run that is started again schedules the wake-up itself, by the plan as it is then.
-  if (plan().wakeForBackup && !run_.control.restartRequested())
-    if (const auto scheduled = run_.agent.powerEvents.scheduleNextPowerEvent(plan(), endDate); !scheduled)
-      LOG_ERROR("error scheduling next power event: {}", scheduled.error());
 }
 
 void BackupRunner::writeHeader() {

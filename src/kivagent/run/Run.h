@@ -18,7 +18,6 @@
 #include "kivagent/run/RunHost.h"
 #include "kivagent/run/RunProgress.h"
 #include "kivagent/settings/PlanLasts.h"
-#include "kivagent/settings/PowerEvents.h"
 #include "kivagent/source/KivReaderExecutor.h"
 #include "kivagent/source/Source.h"
 #include "kivagent/volumes/VolumeManager.h"
@@ -43,7 +42,6 @@ struct RunEnvironment {
   BackupSetLocks& locks;
   const RecordsInUse& recordsInUse;
   Kiv5CacheJobManager& kiv5Indexes;
-  PowerEvents& powerEvents;
   ActivityErrorStore& activityErrors;
   RunServices& services;
   KivServerDelegate& delegate;

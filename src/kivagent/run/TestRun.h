@@ -36,7 +36,6 @@ class TestRun : public testing::Test,
                                                               .locks = locks_,
                                                               .recordsInUse = recordsInUse_,
                                                               .kiv5Indexes = kiv5Indexes_,
-                                                              .powerEvents = powerEvents_,
                                                               .activityErrors = *this,
                                                               .services = *this,
                                                               .delegate = *this,
@@ -93,7 +92,6 @@ class TestRun : public testing::Test,
   RunControl never_;  // stopped
   const StorageServices storage_{registry_, secrets_, *this};
   Kiv5CacheJobManager kiv5Indexes_{storage_, never_};
-  PowerEvents powerEvents_;
   std::unique_ptr<kiv::Run> run_;
 };
 

@@ -128,7 +128,6 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .locks = server_.locks,
                      .recordsInUse = server_.recordsInUse,
                      .kiv5Indexes = server_.kiv5Indexes,
-                     .powerEvents = server_.powerEvents,
                      .activityErrors = server_.activities,
                      .services = server_.servicesForRuns,
                      .delegate = server_.delegate,
@@ -220,12 +219,16 @@ void Agent::checkBackupSchedules() {
       if (std::ranges::none_of(*plans,
                                [&](const auto& plan) { return isSameBackupSet(plan, running->runner->plan()); }))
         running->runner->stop("Backup was deleted");
+    powerEvents_ = {};
     for (const BackupPlan& plan : *plans) {
       if (find(plan)) continue;
       const int64_t id = plan.planDbId.value_or(0);
       const auto lasts = server_.lasts.load(id);
-      auto date =
-          BackupPlanSchedule::nextScheduledBackupDate(plan, lasts ? lasts->lastSessionEndDate : std::nullopt, time);
+      const auto lastSessionEndDate = lasts ? lasts->lastSessionEndDate : std::nullopt;
+      if (plan.wakeForBackup)
+        if (const auto scheduled = powerEvents_.scheduleNextPowerEvent(plan, lastSessionEndDate); !scheduled)
+          LOG_ERROR("error scheduling next power event: {}", scheduled.error());
+      auto date = BackupPlanSchedule::nextScheduledBackupDate(plan, lastSessionEndDate, time);
       if (!date) continue;
       if (const auto started = scheduledStarts_.find(id); started != scheduledStarts_.end())
         date = std::max(*date, started->second + kScheduleInterval);

@@ -13,6 +13,7 @@
 #include "kivagent/activity/JobHost.h"
 #include "kivagent/activity/JobManager.h"
 #include "kivagent/run/BackupRunner.h"
+#include "kivagent/settings/PowerEvents.h"
 
 namespace kiv {
 
@@ -75,6 +76,7 @@ class Agent final : public JobHost, private VolumeManagerListener {
   bool isRunning_ = false;  // between start() and stop()
   std::optional<Date> resumeDate_;
   std::optional<DispatchTimer> scheduleTimer_;
+  PowerEvents powerEvents_;                  // until the schedules are checked the next time
   std::map<int64_t, Date> scheduledStarts_;  // by plan: when the schedule last started it
   Clocks clocks_;
 

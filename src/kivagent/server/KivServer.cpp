@@ -74,7 +74,7 @@ KivServer::KivServer(const KivAgentConstants& constants, MainQueue& queue, KivSe
       activities(database),
       locations(database, secrets, delegate),
       lasts(constants.applicationSupportDir),
-      plans(database, locations, secrets, lasts, powerEvents, *this),
+      plans(database, locations, secrets, *this),
       volumes(mountTable_, queue),
       networkVolumes(secrets, shareMounter_),
       cloud{.clock = cloudClock, .settings = services},
@@ -162,10 +162,7 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
       recordError("error starting the synchronisation with the management service", started.error());
 
   const auto errors = initializationErrors();
-  if (errors.empty()) {
-    scheduleWakeUps();
-    return agent.checkBackupSchedules();
-  }
+  if (errors.empty()) return agent.checkBackupSchedules();
   LOG_ERROR("not starting backups due to initialization errors:");
   for (const Error& error : errors) LOG_ERROR("initialization error: {}", error.description());
 }
@@ -202,20 +199,6 @@ bool KivServer::endsTheAgent(int64_t planDbId) {
   if (isSuspect)
     LOG_ERROR("the agent broke off {} times in backups of plan {}; not restarting it", kMostKills, planDbId);
   return isSuspect;
-}
-
-// They end with the process.
-void KivServer::scheduleWakeUps() {
-  const auto active = plans.activeBackupPlans();
-  if (!active) return;
-  for (const BackupPlan& plan : *active) {
-    if (!plan.wakeForBackup) continue;
-    const auto planLasts = lasts.load(plan.planDbId.value_or(0));
-    if (const auto scheduled =
-            powerEvents.scheduleNextPowerEvent(plan, planLasts ? planLasts->lastSessionEndDate : std::nullopt);
-        !scheduled)
-      LOG_ERROR("error scheduling next power event: {}", scheduled.error());
-  }
 }
 
 void KivServer::stop() {

@@ -80,7 +80,6 @@ class KivServer final : public NoBackupsAlerterHost, public CacheHost, private B
   void recordError(std::string_view what, const Error& error);
   void restartInterruptedBackups();
   bool endsTheAgent(int64_t planDbId);
-  void scheduleWakeUps();
 
   bool restoresUnfinished() override { return agent.restores.containsUnfinishedJobs(); }
   bool backupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) override {
@@ -109,7 +108,6 @@ class KivServer final : public NoBackupsAlerterHost, public CacheHost, private B
   ActivityTable activities;
   StorageLocationTable locations;
   PlanLastsStore lasts;
-  PowerEvents powerEvents;
   BackupPlanTable plans;
   VolumeManager volumes;
   NetworkVolumes networkVolumes;

@@ -20,13 +20,11 @@ Result<> PowerEvents::scheduleNextPowerEvent(const BackupPlan& plan, std::option
   }
   if (!*alarm) return {};
   LOG_DEBUG("scheduled auto-wake event for backup {} at {}", planDbId, textFromDate(*date, "yyyy-MM-dd HH:mm:ss"));
-  std::lock_guard lock(mutex_);
   alarmsByPlanDbId_[planDbId] = *std::move(alarm);
   return {};
 }
 
 void PowerEvents::cancelPowerEvent(const BackupPlan& plan) {
-  std::lock_guard lock(mutex_);
   if (alarmsByPlanDbId_.erase(plan.planDbId.value_or(0)))
     LOG_DEBUG("canceled power event for backup {}", plan.planDbId.value_or(0));
 }

@@ -1,15 +1,13 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 
 #include "core/io/Descriptor.h"
 #include "model/BackupPlan.h"
 
 namespace kiv {
 
-// Wakes the computer from sleep for scheduled backups, at most once for each plan. The events end with this object: the
-// agent has one, and schedules anew when it starts. Any thread may use it.
+// Wakes the computer from sleep for scheduled backups, at most once for each plan. The events end with this object.
 class PowerEvents final {
  public:
   // Replaces the plan's event by one at its next scheduled backup, if that lies ahead. Succeeds without one where the
@@ -18,8 +16,7 @@ class PowerEvents final {
   void cancelPowerEvent(const BackupPlan& plan);
 
  private:
-  std::mutex mutex_;
-  std::map<int64_t, Descriptor> alarmsByPlanDbId_;  // guarded by mutex_
+  std::map<int64_t, Descriptor> alarmsByPlanDbId_;
 };
 
 }  // namespace kiv

@@ -110,9 +110,10 @@ Result<BackupPlan> BackupPlanTable::saveBackupPlan(const BackupPlan& plan, Chang
         return write(db, std::move(changed), by);
       },
       Durability::full));
-  const auto updated = updateWakeEventAndKeys(saved);
+  // From now on the set opens only with its password.
+  const auto deleted = saved.active ? Result<>() : deleteKeys(*saved.planDbId);
   listener_.backupPlanWasModified(saved);
-  TRY(updated);
+  TRY(deleted);
   return saved;
 }
 
@@ -130,22 +131,11 @@ Result<BackupPlan> BackupPlanTable::insertBackupPlan(const BackupPlan& plan,
         return added;
       },
       Durability::full));
-  const auto updated = updateWakeEventAndKeys(saved);
-  if (saved.active) listener_.backupPlanWasAdded(saved);
-  TRY(updated);
+  if (saved.active)
+    listener_.backupPlanWasAdded(saved);
+  else
+    TRY(deleteKeys(*saved.planDbId));
   return saved;
-}
-
-Result<> BackupPlanTable::updateWakeEventAndKeys(const BackupPlan& plan) {
-  const int64_t dbId = *plan.planDbId;
-  if (plan.active && plan.wakeForBackup) {
-    const auto lasts = TRY(lasts_.load(dbId));
-    return powerEvents_.scheduleNextPowerEvent(plan, lasts.lastSessionEndDate);
-  }
-  powerEvents_.cancelPowerEvent(plan);
-  if (plan.active) return {};
-
-  return deleteKeys(dbId);  // from now on the set opens only with its password
 }
 
 Result<> BackupPlanTable::deleteKeys(int64_t dbId) {

@@ -4,8 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "kivagent/settings/PlanLasts.h"
-#include "kivagent/settings/PowerEvents.h"
 #include "kivagent/store/StorageLocationTable.h"
 #include "model/BackupPlan.h"
 
@@ -23,13 +21,8 @@ class BackupPlanListener {
 class BackupPlanTable final : public PlanStore {
  public:
   BackupPlanTable(ServerDatabase& database, StorageLocationTable& locations, const SecretStore& secrets,
-                  PlanLastsStore& lasts, PowerEvents& powerEvents, BackupPlanListener& listener)
-      : database_(database),
-        locations_(locations),
-        secrets_(secrets),
-        lasts_(lasts),
-        powerEvents_(powerEvents),
-        listener_(listener) {}
+                  BackupPlanListener& listener)
+      : database_(database), locations_(locations), secrets_(secrets), listener_(listener) {}
 
   Result<std::vector<BackupPlan>> activeBackupPlans();  // oldest first
   Result<std::vector<BackupPlan>> allBackupPlans();     // one for each backup set, oldest first
@@ -57,14 +50,11 @@ class BackupPlanTable final : public PlanStore {
   static Result<std::vector<BackupPlan>> lastChangedFirst(Connection& db);  // one for each backup set
 
  private:
-  Result<> updateWakeEventAndKeys(const BackupPlan& plan);
   Result<> deleteKeys(int64_t dbId);
 
   ServerDatabase& database_;
   StorageLocationTable& locations_;
   const SecretStore& secrets_;
-  PlanLastsStore& lasts_;
-  PowerEvents& powerEvents_;
   BackupPlanListener& listener_;
 };
 

@@ -94,12 +94,12 @@ TEST_F(BackupPlanTableTest, ADeletedPlanLosesItsKeyAndGivesWayToANewOne) {
   EXPECT_TRUE(plans_.allBackupPlans().value().at(0).active);
 }
 
-TEST_F(BackupPlanTableTest, ASaveIsCarriedThroughWhenItsWakeUpFails) {
+TEST_F(BackupPlanTableTest, ASaveIsCarriedThroughWhenKeysCantBeDeleted) {
   auto plan = add("P");
-  std::filesystem::create_directories(lasts_.pathForId(*plan.planDbId));  // unreadable
-  plan.wakeForBackup = true;
+  std::filesystem::create_directories(directory_ + "/secrets/backupplanderivedencryptionkey/1/x");
+  plan.active = false;
   EXPECT_FALSE(plans_.saveBackupPlan(plan));
-  EXPECT_TRUE(plans_.backupPlanWithDbId(*plan.planDbId).value().wakeForBackup);
+  EXPECT_FALSE(plans_.backupPlanWithDbId(*plan.planDbId).value().active);
   EXPECT_EQ(events_.back(), "modified P");
 }
 

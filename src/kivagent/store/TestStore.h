@@ -40,9 +40,7 @@ class TestStore : public testing::Test, public BackupPlanListener, public KivSer
   ServerDatabase database_{path_};
   ActivityTable activities_{database_};
   StorageLocationTable locations_{database_, secrets_, *this};
-  PlanLastsStore lasts_{directory_};
-  PowerEvents powerEvents_;
-  BackupPlanTable plans_{database_, locations_, secrets_, lasts_, powerEvents_, *this};
+  BackupPlanTable plans_{database_, locations_, secrets_, *this};
 };
 
 }  // namespace kiv
