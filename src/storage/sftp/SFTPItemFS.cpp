@@ -61,6 +61,7 @@ std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::lookUp(std::string_view 
                                                                OpDelegate* opDelegate, Step step) {
   return perform(name, path, opDelegate, [&](SFTPServerImpl& server) {
     auto result = step(server);
+    if (result) wasFound(path);
     if (result || !result.error().isNotFound()) return result;
     const std::lock_guard lock(placing(path));
     if (server.renameItemAtPath(asidePath(path), path)) LOG_INFO("put back {}, whose replacement was cut off", path);
@@ -73,6 +74,7 @@ Result<ItemsByName> SFTPItemFS::itemsByNameInDirectory(const std::string& path, 
   TRY(refuseDeletedItems(includeDeletedItems));
   auto items = TRY(perform("itemsByName", path, opDelegate,
                            [&](SFTPServerImpl& server) { return server.itemsByNameInDirectory(path); }));
+  wasFound(path);
   // What was moved aside is listed as what it is put back as.
   for (auto aside = items.lower_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
     Item item = std::move(aside->second);
@@ -117,19 +119,35 @@ Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std:
   const auto storeThrough = [&]() -> Result<> {
     auto written = server.createFile(contents, temporary, dtd);
     if (!written && written.error().isErrorWithDomain(SFTPServerImpl::errorDomain, LIBSSH2_FX_NO_SUCH_FILE)) {
-      TRY(server.createDirectory(tempDirectory_));
+      TRY(makeDirectory(server, tempDirectory_));
       written = server.createFile(contents, temporary, dtd);
     }
     TRY(written);
     TRY(checkSize(server, temporary, contents.size(), "creation"));
     const std::lock_guard lock(placing(path));
     TRY(moveIntoPlace(server, temporary, path));
-    return checkSize(server, path, contents.size(), "rename");
+    TRY(checkSize(server, path, contents.size(), "rename"));
+    wasFound(path);
+    return {};
   };
   auto stored = storeThrough();
   // What stays behind on a broken line, the next run removes.
   if (!stored && !stored.error().isTransientError()) (void)server.removeFileAtPath(temporary);
   return stored;
+}
+
+void SFTPItemFS::wasFound(const std::string& path) {
+  if (slashed(path).starts_with(slashed(directory_))) hadDirectory_ = true;
+}
+
+// In the place of one that was moved away, new objects would be without all that were stored before.
+Result<> SFTPItemFS::makeDirectory(SFTPServerImpl& server, const std::string& path) {
+  if (hadDirectory_) {
+    const auto found = server.itemAtPath(directory_);
+    if (!found && found.error().isNotFound())
+      return fail(kErrorDomain, kNotMounted, fmt::format("the folder {} was moved or removed", directory_));
+  }
+  return server.createDirectory(path);
 }
 
 Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& temporary, const std::string& path) {
@@ -139,7 +157,7 @@ Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& te
   const auto existing = server.itemAtPath(path);
   if (!existing && !existing.error().isNotFound()) return fail(existing.error());
   if (!existing) {
-    TRY(server.createDirectory(stringByDeletingLastPathComponent(path)));
+    TRY(makeDirectory(server, stringByDeletingLastPathComponent(path)));
     return server.renameItemAtPath(temporary, path);
   }
   if (existing->isDirectory) return fail(kErrorDomain, -1, path + " already exists and is a directory");

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <string>
 
+#include "core/base/Text.h"
 #include "storage/ItemFS.h"
 #include "storage/sftp/SFTPServerFactory.h"
 
@@ -19,6 +21,7 @@ namespace kiv {
 class SFTPItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "SFTPItemFSErrorDomain";
+  static constexpr int64_t kNotMounted = -35;  // ends a run, as at a disk
 
   SFTPItemFS(SFTPServerFactory& servers, SFTPLogin login, std::string tempDirectory,
              std::chrono::milliseconds retryPause = std::chrono::seconds(1))
@@ -47,12 +50,16 @@ class SFTPItemFS final : public ItemFS {
   std::invoke_result_t<Step, SFTPServerImpl&> lookUp(std::string_view name, const std::string& path,
                                                      OpDelegate* opDelegate, Step step);
   Result<> store(SFTPServerImpl& server, ByteView contents, const std::string& path, DataTransferDelegate* dtd);
+  void wasFound(const std::string& path);
+  Result<> makeDirectory(SFTPServerImpl& server, const std::string& path);
   Result<> moveIntoPlace(SFTPServerImpl& server, const std::string& temporary, const std::string& path);
   std::mutex& placing(const std::string& path) { return placing_[std::hash<std::string>()(path) % placing_.size()]; }
 
   SFTPServerFactory& servers_;
   const SFTPLogin login_;
   const std::string tempDirectory_;
+  const std::string directory_ = stringByDeletingLastPathComponent(tempDirectory_);  // where all is written
+  std::atomic<bool> hadDirectory_ = false;
   const std::chrono::milliseconds pause_;
   // One of them is held while a file is put in its place, so that others find the old one or the new one.
   std::array<std::mutex, 64> placing_;

@@ -144,6 +144,14 @@ TEST_F(SFTPItemFSTest, HasTheOldFileOrTheNewWhereverReplacingStops) {
   EXPECT_TRUE(wasMissing) << "the moment that matters was not met";
 }
 
+TEST_F(SFTPItemFSTest, FolderThatWasMovedAwayIsNotMadeAnew) {
+  ASSERT_TRUE(create(bytesOf("0"), at("packs/object")));
+  const std::string folder = server_.files() + "/location";
+  std::filesystem::rename(folder, folder + " moved");
+  EXPECT_EQ(create(bytesOf("1"), at("packs/other")).error().code(), SFTPItemFS::kNotMounted);
+  EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
 TEST_F(SFTPItemFSTest, ReplacesWhatAnotherJobReads) {
   ASSERT_TRUE(create(bytesOf("0"), at("object")));
   std::jthread job([&](const std::stop_token& stop) {
