@@ -5,25 +5,23 @@
 
 namespace kiv {
 
-NoBackupsAlerter::NoBackupsAlerter(NoBackupsAlerterHost& host)
-    : thread_([&host](std::stop_token stop) {
+NoBackupsAlerter::NoBackupsAlerter(ActiveBackupPlans activeBackupPlans, KivServerDelegate& delegate)
+    : thread_([activeBackupPlans = std::move(activeBackupPlans), &delegate](std::stop_token stop) {
         Date last;
         while (sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(30))) {
           const Date current = now();
           // A clock that was set back doesn't put the next check off.
           if (last <= current && current < last + std::chrono::days(1)) continue;
-          checkForNoBackups(host);
+          if (const auto plans = activeBackupPlans())
+            checkForNoBackups(*plans, delegate);
+          else
+            LOG_ERROR("error checking for no backups: {}", plans.error());
           last = current;
         }
       }) {}
 
-void NoBackupsAlerter::checkForNoBackups(NoBackupsAlerterHost& host) {
-  const auto plans = host.activeBackupPlans();
-  if (!plans) {
-    LOG_ERROR("error checking for no backups: {}", plans.error());
-    return;
-  }
-  for (const BackupPlan& plan : *plans) {
+void NoBackupsAlerter::checkForNoBackups(const std::vector<BackupPlan>& plans, KivServerDelegate& delegate) {
+  for (const BackupPlan& plan : plans) {
     const auto since = plan.lastBackedUp ? plan.lastBackedUp : plan.creationDate;
     if (!plan.noBackupsAlertDays || !since) continue;
     const double elapsedDays = (secondsSince1970(now()) - secondsSince1970(*since)) / 86'400;
@@ -31,7 +29,7 @@ void NoBackupsAlerter::checkForNoBackups(NoBackupsAlerterHost& host) {
     const auto count = static_cast<int64_t>(elapsedDays);
     LOG_INFO("notifying listeners: backup plan {} ({}): no complete backup for {} days", plan.name.value_or(""),
              plan.planUUID, count);
-    host.notifyListenersNoBackups(plan, count);
+    delegate.kivServerBackupPlanNoBackupsForDays(plan, count);
   }
 }
 

@@ -7,15 +7,15 @@
 namespace kiv {
 namespace {
 
-struct Host : NoBackupsAlerterHost {
-  Result<std::vector<BackupPlan>> activeBackupPlans() override { return plans; }
-  void notifyListenersNoBackups(const BackupPlan& plan, int64_t days) override { told[plan.planUUID] = days; }
-  std::vector<BackupPlan> plans;
+struct Clients final : KivServerDelegate {
+  bool hasClients() const override { return true; }
+  void push(std::string_view, Json message) override { told[message["backupPlan"]["planUUID"]] = message["days"]; }
   std::map<std::string, int64_t> told;
 };
 
 TEST(NoBackupsAlerter, TellsOfPlansWithoutRecentBackup) {
-  Host host;
+  Clients clients;
+  std::vector<BackupPlan> plans;
   const auto add = [&](std::string uuid, std::optional<int64_t> alertDays, double created,
                        std::optional<double> backedUp) {
     const auto daysAgo = [](double days) { return dateFromSeconds(secondsSince1970(now()) - days * 86'400); };
@@ -24,7 +24,7 @@ TEST(NoBackupsAlerter, TellsOfPlansWithoutRecentBackup) {
     plan.noBackupsAlertDays = alertDays;
     plan.creationDate = daysAgo(created);
     if (backedUp) plan.lastBackedUp = daysAgo(*backedUp);
-    host.plans.push_back(plan);
+    plans.push_back(plan);
   };
   add("late", 5, 100, 5.5);
   add("recent", 5, 100, 4.9);
@@ -32,10 +32,10 @@ TEST(NoBackupsAlerter, TellsOfPlansWithoutRecentBackup) {
   add("new", 5, 1, {});
   add("unasked", {}, 100, {});
   add("patient", 1'000'000'000, 100, {});
-  NoBackupsAlerter::checkForNoBackups(host);
-  EXPECT_EQ(host.told, (std::map<std::string, int64_t>{{"late", 5}, {"never", 6}}));
+  NoBackupsAlerter::checkForNoBackups(plans, clients);
+  EXPECT_EQ(clients.told, (std::map<std::string, int64_t>{{"late", 5}, {"never", 6}}));
 
-  const NoBackupsAlerter endsWhileItWaits(host);
+  const NoBackupsAlerter endsWhileItWaits([&] { return plans; }, clients);
 }
 
 }  // namespace

@@ -151,7 +151,7 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   APFSSnapshot::deleteAllSnapshotsForMountedVolumes(volumes.mountedVolumes());
   agent.start();
   restartInterruptedBackups();
-  noBackupsAlerter_.emplace(*this);
+  noBackupsAlerter_.emplace([this] { return plans.activeBackupPlans(); }, delegate);
   cacheCleanup.emplace(*this);
   crashReports_ = std::jthread([this](const std::stop_token& stop) {
     constexpr std::chrono::seconds kDelay{30};
@@ -221,10 +221,6 @@ void KivServer::backupPlanWasModified(const BackupPlan& plan) {
     agent.checkBackupSchedules();
     agent.backupPlanWasModified(plan);
   });
-}
-
-void KivServer::notifyListenersNoBackups(const BackupPlan& plan, int64_t days) {
-  delegate.kivServerBackupPlanNoBackupsForDays(plan, days);
 }
 
 }  // namespace kiv

@@ -42,7 +42,7 @@ struct OpenedLocation {
 
 // The whole agent but for its network: every part, made once and in order. What clients can ask for stands in the
 // headers beside this one, as functions over it. One per process; any thread may use it, as its parts allow.
-class KivServer final : public NoBackupsAlerterHost, public CacheHost, private BackupPlanListener {
+class KivServer final : public CacheHost, private BackupPlanListener {
  public:
   static constexpr std::string_view errorDomain = "KivServerErrorDomain";
 
@@ -65,10 +65,8 @@ class KivServer final : public NoBackupsAlerterHost, public CacheHost, private B
   OpDelegate& opDelegate() { return opDelegate_; }
   Result<OpenedLocation> openLocation(int64_t storageLocationDbId);
 
-  Result<std::vector<BackupPlan>> activeBackupPlans() override { return plans.activeBackupPlans(); }
   Result<std::vector<BackupPlan>> allBackupPlans() override { return plans.allBackupPlans(); }
   Result<std::vector<StorageLocation>> allStorageLocations() override { return locations.allStorageLocations(); }
-  void notifyListenersNoBackups(const BackupPlan& plan, int64_t days) override;
 
  private:
   struct EndWithAgent final : Stoppable {
