@@ -74,7 +74,7 @@ Result<ItemsByName> SFTPItemFS::itemsByNameInDirectory(const std::string& path, 
   TRY(refuseDeletedItems(includeDeletedItems));
   auto items = TRY(perform("itemsByName", path, opDelegate,
                            [&](SFTPServerImpl& server) { return server.itemsByNameInDirectory(path); }));
-  wasFound(path);
+  if (!items.empty()) wasFound(path);
   // What was moved aside is listed as what it is put back as.
   for (auto aside = items.lower_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
     Item item = std::move(aside->second);
