@@ -26,10 +26,8 @@ Result<Json> RequestHandlers::carryOutBackupSets(Route route, const Json& parame
                           json::text(parameters, "encryptionPassword"), limit(parameters));
     case Route::tree: {
       const BlobLoc blobLoc = TRY(BlobLoc::fromJSON(parameters.at("blobLoc")));
-      const auto tree =
-          TRY(treeWithBlobLoc(server_, blobLoc, integer(parameters, "storageLocationId"),
-                              text(parameters, "backupPlanUUID"), json::text(parameters, "encryptionPassword")));
-      return tree->toJSON();
+      return reply(treeWithBlobLoc(server_, blobLoc, integer(parameters, "storageLocationId"),
+                                   text(parameters, "backupPlanUUID"), json::text(parameters, "encryptionPassword")));
     }
     case Route::backupRecords:
       return backupRecordsJSON(server_, recordsRequest(parameters), json::date(parameters, "startDate"),

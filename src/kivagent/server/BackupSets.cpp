@@ -94,15 +94,13 @@ Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const 
   return Json{{"backupFolderInfos", folders}};
 }
 
-Result<std::shared_ptr<const Tree>> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc,
-                                                    int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                                    const std::optional<std::string>& encryptionPassword) {
+Result<Tree> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc, int64_t storageLocationDbId,
+                             const std::string& backupSetUUID, const std::optional<std::string>& encryptionPassword) {
   const auto set = TRY(openBackupSet(server, storageLocationDbId, backupSetUUID, encryptionPassword));
   BufferSet buffers("tree");
   BlobLocReader reader(set.slfs, backupSetUUID, set.decryptor.get());
   server.cacheCleanup->scheduleForStorageLocationDbId(storageLocationDbId, backupSetUUID);
-  Tree tree = TRY(reader.treeWithBlobLoc(blobLoc, buffers, &server.opDelegate()));
-  return std::make_shared<const Tree>(std::move(tree));
+  return reader.treeWithBlobLoc(blobLoc, buffers, &server.opDelegate());
 }
 
 // --- Records ---

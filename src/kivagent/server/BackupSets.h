@@ -23,9 +23,8 @@ Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocation
 // settings of its buckets.
 Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                           const std::optional<std::string>& encryptionPassword, std::optional<int64_t> limit = {});
-Result<std::shared_ptr<const Tree>> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc,
-                                                    int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                                    const std::optional<std::string>& encryptionPassword);
+Result<Tree> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc, int64_t storageLocationDbId,
+                             const std::string& backupSetUUID, const std::optional<std::string>& encryptionPassword);
 
 struct BackupRecordsRequest {
   int64_t storageLocationDbId;

@@ -43,7 +43,7 @@ TEST_F(BackupSetsTest, EncryptedSetIsReadAndRestoredWithItsPassword) {
   EXPECT_EQ(valueOf(backupRecordJSON(*server_, request(plan, "password"), {}, false)), record) << "the newest";
   const auto blobLoc = BlobLoc::fromJSON(record["node"]["treeBlobLoc"]).value();
   const auto tree = valueOf(treeWithBlobLoc(*server_, blobLoc, location, plan.planUUID, "password"));
-  EXPECT_TRUE(tree->childNodeWithName("folder"));
+  EXPECT_TRUE(tree.childNodeWithName("folder"));
 
   Json params{{"storageLocationId", location},
               {"planUUID", plan.planUUID},
