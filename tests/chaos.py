@@ -50,9 +50,6 @@ def write_asynchronously(descriptor, data, offset):
 
 
 class Chaos(agent.AgentTest):
-    environment = {f"{sanitizer}_OPTIONS": "abort_on_error=1 halt_on_error=1 print_stacktrace=1 verify_asan_link_order=0"
-                   for sanitizer in ("ASAN", "TSAN", "UBSAN")}
-
     def __init__(self, seed):
         super().__init__()
         self.random = random.Random(seed)
@@ -76,10 +73,15 @@ class Chaos(agent.AgentTest):
         self.store.mkdir()
         self.library = self.directory / "root/Library"
         self.places = [self.store, self.library]  # that older copies can take
+        # The C library has a lock there that the thread sanitizer doesn't see.
+        (self.directory / "suppressions").write_text("race:tzset_internal\n")
+        options = "abort_on_error=1 halt_on_error=1 print_stacktrace=1 verify_asan_link_order=0"
+        self.environment = {"ASAN_OPTIONS": options, "UBSAN_OPTIONS": options,
+                            "TSAN_OPTIONS": f"{options} suppressions={self.directory}/suppressions"}
         self.clock = open(self.directory / "clock", "wb", buffering=0)
         self.clock.truncate(CLOCK_MOVES * 16)
         if os.path.exists(CLOCK):
-            self.environment = self.environment | {"LD_PRELOAD": CLOCK, "MOVED_CLOCK": self.clock.name}
+            self.environment |= {"LD_PRELOAD": CLOCK, "MOVED_CLOCK": self.clock.name}
         for _ in range(10):
             self.change_source()
         self.addCleanup(lambda: self.end())
