@@ -1,6 +1,7 @@
 #include "storage/listing/ItemDB.h"
 
 #include "core/base/Text.h"
+#include "core/http/PatientLock.h"
 #include "storage/listing/CacheDatabase.h"
 
 namespace kiv {
@@ -143,9 +144,7 @@ Result<> ItemDB::removeAllRows() {
 }
 
 Result<std::unique_lock<std::timed_mutex>> ItemDB::lockDirectory(const std::string& path, OpDelegate* opDelegate) {
-  std::unique_lock lock(directoryLocks_[std::hash<std::string>()(path) % directoryLocks_.size()], std::defer_lock);
-  while (!lock.try_lock_for(std::chrono::milliseconds(500))) TRY(shouldContinue(opDelegate));
-  return lock;
+  return lockPatiently(directoryLocks_[std::hash<std::string>()(path) % directoryLocks_.size()], opDelegate);
 }
 
 }  // namespace kiv
