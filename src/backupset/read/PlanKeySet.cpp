@@ -64,12 +64,17 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
                               std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
                               const std::optional<std::string>& givenPassword) {
   const BackupSetPaths paths(planUUID);
-  const Bytes file = TRY(CachedFile(slfs, planUUID, paths.keySet()).fetch(opDelegate));
-  auto keySet = openFile(file, planDbId, secrets, givenPassword);
+  const auto file = CachedFile(slfs, planUUID, paths.keySet()).fetch(opDelegate);
+  if (!file && !file.error().isNotFound()) return fail(file.error());
+  if (!file) {
+    const Bytes copy = TRY(latestCopy(slfs, paths, opDelegate));
+    return copy.empty() ? fail(file.error()) : openFile(copy, planDbId, secrets, givenPassword);
+  }
+  auto keySet = openFile(*file, planDbId, secrets, givenPassword);
   if (keySet) return keySet;
   // A damaged file can't be told from a wrong password.
   const auto copy = latestCopy(slfs, paths, opDelegate);
-  if (!copy || *copy == file) return keySet;
+  if (!copy || *copy == *file) return keySet;
   auto other = openFile(*copy, planDbId, secrets, givenPassword);
   if (!other) return keySet;
   LOG_ERROR("{} can't be opened, but its latest copy can", paths.keySet());

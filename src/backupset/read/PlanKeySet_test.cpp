@@ -56,6 +56,9 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
   ASSERT_TRUE(opened);
   EXPECT_EQ(opened->encryptionKey(), keySet.encryptionKey());
   EXPECT_EQ(open(9, "earlier password").error().description(), "incorrect password");
+  fs_->files.erase(at("encryptedkeyset.dat"));
+  EXPECT_TRUE(open(10, "password"));
+  EXPECT_EQ(open(11, "earlier password").error().description(), "incorrect password") << "it isn't unencrypted";
 }
 
 }  // namespace
