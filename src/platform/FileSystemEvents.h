@@ -24,7 +24,7 @@ class FileSystemEvents {
   // Where files are open for writing, or mapped for it. They may have changed without an event, which comes only when
   // they are closed. To be called before read(), which then has those that were just closed.
   virtual FileSystemChanges openFiles() = 0;
-  // Returns some seconds after a change, so that one reading serves many. False when stopped.
+  // Returns when there is something to read. False when stopped.
   virtual bool waitForEvents(std::stop_token stop) = 0;
 };
 

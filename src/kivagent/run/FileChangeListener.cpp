@@ -4,6 +4,7 @@
 
 #include "core/base/Date.h"
 #include "core/base/Json.h"
+#include "core/base/Sleep.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Files.h"
@@ -62,8 +63,12 @@ FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
   if (!events_) return;
   reader_ = std::jthread([this](std::stop_token stop) {
     while (events_->waitForEvents(stop)) {
-      const std::lock_guard lock(readMutex_);
-      add(events_->read());
+      {
+        const std::lock_guard lock(readMutex_);
+        add(events_->read());
+      }
+      // Files that are written all the time would keep this thread busy.
+      sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(1));
     }
   });
 }

@@ -11,12 +11,10 @@
 #include <climits>
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
 
-#include "core/base/Sleep.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
@@ -27,8 +25,6 @@
 namespace kiv {
 
 namespace {
-
-using namespace std::chrono_literals;
 
 constexpr uint64_t kEvents =
     FAN_CREATE | FAN_DELETE | FAN_MOVED_FROM | FAN_MOVED_TO | FAN_ATTRIB | FAN_MODIFY | FAN_CLOSE_WRITE | FAN_ONDIR;
@@ -94,11 +90,7 @@ class FanotifyEvents final : public FileSystemEvents {
     const std::stop_callback callback(stop, [&] { ::eventfd_write(wake.get(), 1); });
     while (!stop.stop_requested()) {
       pollfd events[] = {{group_.get(), POLLIN, 0}, {waitTable_.get(), POLLPRI, 0}, {wake.get(), POLLIN, 0}};
-      if (::poll(events, std::size(events), -1) <= 0 || !(events[0].revents || events[1].revents)) continue;
-      const auto begin = std::chrono::steady_clock::now();
-      for (auto next = begin; next < begin + 3s && sleepUntil(stop, next);)
-        next = std::chrono::steady_clock::now() + (takeEvents() < 100'000 ? 1000ms : 100ms);
-      return !stop.stop_requested();
+      if (::poll(events, std::size(events), -1) > 0 && (events[0].revents || events[1].revents)) return true;
     }
     return false;
   }
@@ -172,52 +164,33 @@ class FanotifyEvents final : public FileSystemEvents {
     return true;
   }
 
-  static fanotify_event_metadata eventAt(const char* bytes) {
-    fanotify_event_metadata event;
-    std::memcpy(&event, bytes, sizeof event);  // aligned to 4 bytes, but this takes 8
-    return event;
-  }
-
-  // From the kernel, where a long queue slows down everybody who changes files. What they mean takes longer to find
-  // out, which has time. Answers how many bytes wait for that.
-  size_t takeEvents() {
-    const std::lock_guard lock(mutex_);
+  void readEvents(FileSystemChanges& changes) {
+    alignas(fanotify_event_info_fid) char buffer[65536];
+    Lookup lookup;
     // Those until now. While others write without a pause, the queue never runs empty, and this would have no end. The
     // kernel counts only the fixed part of each event.
     int queued = 0;
     if (::ioctl(group_.get(), FIONREAD, &queued) != 0) queued = INT_MAX;
-    while (queued > 0) {
-      char buffer[65536];
+    for (int left = queued / static_cast<int>(sizeof(fanotify_event_metadata)); left > 0;) {
       const ssize_t length = ::read(group_.get(), buffer, sizeof buffer);
-      if (length < 0 && errno == EAGAIN) break;
+      if (length < 0 && errno == EAGAIN) return;
       if (length < 0) {
         LOG_ERROR("{}", posixError(errno, "error reading file system events; every directory counts as changed"));
-        areLost_ = true;
-        break;
-      }
-      taken_.append(buffer, length);
-      for (const char* next = buffer; next < buffer + length; next += eventAt(next).event_len)
-        queued -= sizeof(fanotify_event_metadata);
-    }
-    return taken_.size();
-  }
-
-  void readEvents(FileSystemChanges& changes) {
-    takeEvents();
-    std::unique_lock lock(mutex_);
-    const std::string taken = std::exchange(taken_, {});
-    if (std::exchange(areLost_, false)) changes.subtrees.emplace_back("/");
-    lock.unlock();
-    Lookup lookup;
-    for (const char* next = taken.data(); next < taken.data() + taken.size();) {
-      const auto event = eventAt(next);
-      if ((event.mask & FAN_Q_OVERFLOW) || event.event_len == sizeof event) {
-        LOG_INFO("file system events were lost; every directory counts as changed");
         changes.subtrees.emplace_back("/");
-      } else {
-        add(event, next, lookup, changes);
+        return;
       }
-      next += event.event_len;
+      for (const char* next = buffer; next < buffer + length;) {
+        fanotify_event_metadata event;
+        std::memcpy(&event, next, sizeof event);  // aligned to 4 bytes, but this takes 8
+        if ((event.mask & FAN_Q_OVERFLOW) || event.event_len == sizeof event) {
+          LOG_INFO("file system events were lost; every directory counts as changed");
+          changes.subtrees.emplace_back("/");
+        } else {
+          add(event, next, lookup, changes);
+        }
+        next += event.event_len;
+        --left;
+      }
     }
   }
 
@@ -306,10 +279,6 @@ class FanotifyEvents final : public FileSystemEvents {
 
   const Descriptor group_;
   const Descriptor waitTable_ = openMountTable(), readTable_ = openMountTable();  // each has a change mark of its own
-  std::mutex mutex_;
-  // Guarded by it:
-  std::string taken_;     // events as the kernel gave them
-  bool areLost_ = false;  // some
   // Touched only by the thread that reads the events:
   std::vector<MountedFileSystem> table_;  // at the last look
   std::map<FileSystemId, MountedFileSystem> watched_;
