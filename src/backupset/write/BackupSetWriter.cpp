@@ -61,28 +61,6 @@ Result<std::string> BackupSetWriter::blobIdentifierForBytes(ByteView bytes) cons
 
 // --- Blobs ---
 
-// Copies of a file lie side by side, so that workers meet them at the same time. One puts the blob; the others wait,
-// and then find it.
-class BackupSetWriter::BlobInHand {
- public:
-  BlobInHand(BackupSetWriter& writer, const std::string& identifier) : writer_(writer), identifier_(identifier) {
-    std::unique_lock lock(writer_.mutex_);
-    writer_.blobIsPut_.wait(lock, [this] { return writer_.blobsInHand_.insert(identifier_).second; });
-  }
-  ~BlobInHand() {
-    {
-      const std::lock_guard lock(writer_.mutex_);
-      writer_.blobsInHand_.erase(identifier_);
-    }
-    writer_.blobIsPut_.notify_all();
-  }
-  BlobInHand(const BlobInHand&) = delete;
-
- private:
-  BackupSetWriter& writer_;
-  const std::string& identifier_;
-};
-
 Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::string_view blobDescription,
                                                           const std::string& backupFolderUUID, BufferSet& buffers,
                                                           const UploadOptions& options,
@@ -91,7 +69,9 @@ Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::st
   std::optional<ByteView> object;
   if (hasVersionOneKeys()) object = TRY(storedForm(blob, buffers));  // their blobs are named by what is stored
   const std::string identifier = TRY(blobIdentifierForBytes(object.value_or(blob)));
-  const BlobInHand inHand(*this, identifier);
+  // Copies of a file lie side by side, so that workers meet them at the same time. One puts the blob; the others wait,
+  // and then find it.
+  const std::lock_guard isPut(blobsBeingPut_[std::hash<std::string>()(identifier) % blobsBeingPut_.size()]);
 
   PutBlob result;
   if (auto existing = TRY(existingBlob(identifier, blob, folder.storageClass(), buffers, options.opDelegate))) {

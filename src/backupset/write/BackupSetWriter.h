@@ -1,6 +1,6 @@
 #pragma once
 
-#include <condition_variable>
+#include <array>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -53,7 +53,6 @@ class BackupSetWriter final {
   MemoryAllowance& memory() { return memory_; }
 
  private:
-  class BlobInHand;
   using Checksum = std::string (*)(ByteView);
 
   // What is stored for a plaintext. Lies in the compressed buffer. With the keys of an existing object, the same bytes
@@ -94,10 +93,9 @@ class BackupSetWriter final {
   MemoryAllowance memory_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
-  std::mutex mutex_;                             // guards the two sets below
+  std::mutex mutex_;                             // guards storedFiles_
   std::unordered_set<std::string> storedFiles_;  // that were asked for
-  std::unordered_set<std::string> blobsInHand_;  // by identifier
-  std::condition_variable blobIsPut_;
+  std::array<std::mutex, 1021> blobsBeingPut_;   // by the identifier's hash: few share one
 };
 
 }  // namespace kiv
