@@ -14,6 +14,7 @@
 #include "core/io/Descriptor.h"
 #include "core/io/Files.h"
 #include "platform/Task.h"
+#include "platform/linux/OpenFiles.h"
 
 namespace kiv {
 namespace {
@@ -133,6 +134,13 @@ TEST_F(FileSystemEventsTest, TellsWhereFilesAreOpenForWriting) {
   if (!shell("cd $0 && mkdir disk && mkfs.ext4 -q image/file 8M && mount -o loop image/file disk"))
     GTEST_SKIP() << "a disk image can't be mounted";
   EXPECT_TRUE(tells("/image"));
+}
+
+TEST(OpenFiles, AreGivenUpBeyondTheTimeOrTheBytes) {
+  const auto start = std::chrono::steady_clock::now(), later = start + std::chrono::hours(1);
+  EXPECT_TRUE(filesOpenForWriting(later, UINT64_MAX));
+  EXPECT_FALSE(filesOpenForWriting(later, 100));
+  EXPECT_FALSE(filesOpenForWriting(start, UINT64_MAX));
 }
 
 TEST_F(FileSystemEventsTest, FollowsMounts) {

@@ -35,7 +35,7 @@ constexpr std::string_view kGZip =
 struct Form {
   Result<Bytes> (*deflate)(ByteView);
   Result<Bytes> (*inflate)(ByteView);
-  Result<uint64_t> (*inflateInto)(ByteView, Buffer&);
+  Result<uint64_t> (*inflateInto)(ByteView, Buffer&, uint64_t most);
 };
 constexpr Form kGZipForm{gzipDeflate, gzipInflate, gzipInflate};
 constexpr Form kLZ4Form{LZ4Compressor::lz4Deflate, LZ4Compressor::lz4Inflate, LZ4Compressor::lz4Inflate};
@@ -46,7 +46,8 @@ TEST(Compression, ReadsWhatOthersWrote) {
   for (const auto& [form, hex] : cases) {
     const Bytes compressed = fromHex(hex);
     EXPECT_EQ(form.inflate(compressed).value(), fox());
-    EXPECT_TRUE(std::ranges::equal(buffer.first(form.inflateInto(compressed, buffer).value()), fox()));
+    EXPECT_TRUE(std::ranges::equal(buffer.first(form.inflateInto(compressed, buffer, fox().size()).value()), fox()));
+    EXPECT_FALSE(form.inflateInto(compressed, buffer, fox().size() - 1));
     EXPECT_FALSE(form.inflate(ByteView(compressed).first(compressed.size() - 9)));
   }
 }
@@ -56,7 +57,7 @@ TEST(Compression, GoesBothWaysAndGrowsTheBuffer) {
   for (const auto& [deflate, inflate, inflateInto] : {kGZipForm, kLZ4Form}) {
     Buffer buffer("test");
     const Bytes compressed = deflate(zeros).value();
-    EXPECT_TRUE(std::ranges::equal(buffer.first(inflateInto(compressed, buffer).value()), zeros));
+    EXPECT_TRUE(std::ranges::equal(buffer.first(inflateInto(compressed, buffer, UINT64_MAX).value()), zeros));
     EXPECT_EQ(inflate(deflate(fox()).value()).value(), fox());
     EXPECT_TRUE(deflate({}).value().empty());
     EXPECT_TRUE(inflate({}).value().empty());

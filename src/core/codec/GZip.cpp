@@ -33,19 +33,19 @@ Result<Bytes> gzipDeflate(ByteView data) {
 
 // `roomAfter` gives free memory behind the bytes so far, which it may move.
 template <class RoomAfter>
-static Result<uint64_t> inflateAll(ByteView compressed, RoomAfter roomAfter) {
+static Result<uint64_t> inflateAll(ByteView compressed, uint64_t most, RoomAfter roomAfter) {
   if (compressed.empty()) return 0;
   z_stream stream = TRY(streamOver(compressed));
   if (inflateInit2(&stream, kReadEither) != Z_OK) throw std::bad_alloc();
   const std::unique_ptr<z_stream, decltype(&inflateEnd)> end(&stream, inflateEnd);
   int status = Z_OK;
   while (status == Z_OK) {
-    // A few megabytes can hold more than the machine's memory.
-    if (stream.total_out > INT_MAX) return fail(kErrorDomain, -1, "gzip: data too large");
     const ByteSpan room = TRY(roomAfter(stream.total_out));
     stream.next_out = room.data();
-    stream.avail_out = static_cast<uInt>(std::min<size_t>(room.size(), INT_MAX));
+    stream.avail_out = static_cast<uInt>(std::min<size_t>(room.size(), most + 1 - stream.total_out));
     status = inflate(&stream, Z_NO_FLUSH);
+    // A few megabytes can hold more than the machine's memory.
+    if (stream.total_out > most) return fail(kErrorDomain, -1, "gzip: data too large");
   }
   if (status != Z_STREAM_END) return fail(kErrorDomain, -1, "inflate failed");
   return stream.total_out;
@@ -53,7 +53,7 @@ static Result<uint64_t> inflateAll(ByteView compressed, RoomAfter roomAfter) {
 
 Result<Bytes> gzipInflate(ByteView compressed) {
   Bytes data(compressed.size() + compressed.size() / 2);
-  const uint64_t total = TRY(inflateAll(compressed, [&](uint64_t length) -> Result<ByteSpan> {
+  const uint64_t total = TRY(inflateAll(compressed, INT_MAX, [&](uint64_t length) -> Result<ByteSpan> {
     if (length == data.size()) data.resize(data.size() * 2);
     return ByteSpan(data).subspan(length);
   }));
@@ -61,8 +61,8 @@ Result<Bytes> gzipInflate(ByteView compressed) {
   return data;
 }
 
-Result<uint64_t> gzipInflate(ByteView compressed, Buffer& into) {
-  return inflateAll(compressed, [&](uint64_t length) -> Result<ByteSpan> {
+Result<uint64_t> gzipInflate(ByteView compressed, Buffer& into, uint64_t most) {
+  return inflateAll(compressed, std::min<uint64_t>(most, INT_MAX), [&](uint64_t length) -> Result<ByteSpan> {
     TRY(into.growToAtLeast(length + 1));
     return into.span().subspan(length);
   });

@@ -58,14 +58,14 @@ Result<uint64_t> LZ4Compressor::lz4Deflate(ByteView plaintext, Buffer& into, uin
 }
 
 // The plaintext's length as the compressed form says, which may be damaged.
-static Result<size_t> declaredLength(ByteView compressed) {
+static Result<size_t> declaredLength(ByteView compressed, uint64_t most = INT_MAX) {
   if (compressed.size() <= kLengthField)
     return fail(LZ4Compressor::errorDomain, -1, "not enough bytes for an lz4-compressed buffer");
   uint32_t field;
   std::memcpy(&field, compressed.data(), kLengthField);
   const uint32_t length = __builtin_bswap32(field);
   const uint64_t blockLength = compressed.size() - kLengthField;
-  if (length > INT_MAX || blockLength > INT_MAX || length > blockLength * kHighestRatio)
+  if (length > std::min<uint64_t>(most, INT_MAX) || blockLength > INT_MAX || length > blockLength * kHighestRatio)
     return fail(LZ4Compressor::errorDomain, -1,
                 fmt::format("invalid size for LZ4-compressed {}-byte data chunk: {}", compressed.size(), length));
   return length;
@@ -89,17 +89,17 @@ Result<Bytes> LZ4Compressor::lz4Inflate(ByteView compressed) {
   return plaintext;
 }
 
-Result<uint64_t> LZ4Compressor::lz4Inflate(ByteView compressed, Buffer& into) {
+Result<uint64_t> LZ4Compressor::lz4Inflate(ByteView compressed, Buffer& into, uint64_t most) {
   if (compressed.empty()) return 0;
-  const size_t length = TRY(declaredLength(compressed));
+  const size_t length = TRY(declaredLength(compressed, most));
   TRY(into.growToAtLeast(length));
   TRY(inflate(compressed, into.span().first(length)));
   return length;
 }
 
-Result<uint64_t> LZ4Compressor::lz4InflateInPlace(ByteView compressed, Buffer& buffer) {
+Result<uint64_t> LZ4Compressor::lz4InflateInPlace(ByteView compressed, Buffer& buffer, uint64_t most) {
   if (compressed.empty()) return 0;
-  const size_t length = TRY(declaredLength(compressed));
+  const size_t length = TRY(declaredLength(compressed, most));
   // The plaintext grows towards the rest of the block, which has to stay ahead of it. What can't be compressed is
   // longer than its plaintext, by one byte in 255.
   const size_t start = static_cast<size_t>(compressed.data() - buffer.bytes());

@@ -128,6 +128,7 @@ int64_t errorCode(CURLcode code, long systemError) {
 }
 
 constexpr size_t kMostOfRefusal = 1 << 20;
+constexpr size_t kMostOfHeaders = 1 << 20;  // of all replies to one request, with their trailers
 
 // One request while it runs. Everything happens on the thread that performs it.
 class URLTask {
@@ -147,8 +148,7 @@ class URLTask {
     curl_easy_setopt(curl, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(
         curl, CURLOPT_HEADERFUNCTION, +[](char* line, size_t, size_t length, URLTask* task) {
-          task->didReceiveHeader({line, length});
-          return length;
+          return task->didReceiveHeader({line, length}) ? length : CURL_WRITEFUNC_ERROR;
         });
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, this);
     curl_easy_setopt(
@@ -178,7 +178,7 @@ class URLTask {
     char text[CURL_ERROR_SIZE] = {};
     curl_easy_setopt(curl_, CURLOPT_ERRORBUFFER, text);
     const CURLcode code = curl_easy_perform(curl_);
-    if (code != CURLE_OK && !error_) {
+    if (code != CURLE_OK && !error_ && refusal_.size() < kMostOfRefusal) {
       long systemError = 0;
       curl_easy_getinfo(curl_, CURLINFO_OS_ERRNO, &systemError);
       error_ = Error(kURLErrorDomain, errorCode(code, systemError), *text ? text : curl_easy_strerror(code));
@@ -191,21 +191,26 @@ class URLTask {
   }
 
  private:
-  void didReceiveHeader(std::string_view line) {
+  bool didReceiveHeader(std::string_view line) {
+    if ((headerBytes_ += line.size()) > kMostOfHeaders) {
+      error_ = Error(kURLErrorDomain, errorCode(CURLE_WEIRD_SERVER_REPLY, 0), "The headers of the reply have no end.");
+      return false;
+    }
     lastProgress_ = Clock::now();
     if (line.starts_with("HTTP/")) {  // a new reply, perhaps after a redirect
       responseHeaders_.clear();
       responseBuffer_.reset();
       refusal_.clear();
-      return;
+      return true;
     }
     const size_t colon = line.find(':');
-    if (colon == line.npos) return;
+    if (colon == line.npos) return true;
     std::string_view value = line.substr(colon + 1);
     value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
     value = value.substr(0, value.find_last_not_of(" \t\r\n") + 1);
     auto& held = responseHeaders_[std::string(line.substr(0, colon))];
     held = held.empty() ? value : fmt::format("{}, {}", held, value);
+    return true;
   }
 
   bool didReceiveData(ByteView data) {
@@ -214,7 +219,7 @@ class URLTask {
     if (status >= 400) {
       data = data.first(std::min(data.size(), kMostOfRefusal - refusal_.size()));
       refusal_.insert(refusal_.end(), data.begin(), data.end());
-      return true;
+      return refusal_.size() < kMostOfRefusal;  // else that is all of it: the rest may have no end
     }
     const auto appended = responseBuffer_.appendBytes(data);
     if (!appended) error_ = appended.error();
@@ -296,6 +301,7 @@ class URLTask {
   uint64_t bytesPerSecond_ = 0;            // 0: no limit
 
   HTTPHeaders responseHeaders_;
+  size_t headerBytes_ = 0;
   std::optional<Error> error_;  // why the request was broken off
   size_t bodyOffset_ = 0;
   Clock::time_point lastReadTime_;

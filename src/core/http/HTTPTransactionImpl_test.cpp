@@ -263,6 +263,22 @@ TEST(HTTPTransactionImpl, ReplyLongerThanItsFixedBuffer) {
   EXPECT_EQ(memory.substr(9), "---");
 }
 
+TEST(HTTPTransactionImpl, WaitsForNoEndOfTrailersOrOfARefusal) {
+  std::string trailers = "0\r\n";
+  while (trailers.size() < 2'000'000) trailers += "Name: value\r\n";
+  // Neither comes to its end, which alone would be -1005.
+  TestHTTPServer server([&](const TestHTTPRequest& request) {
+    if (request.path == "/refusal") return TestHTTPResponse{.status = 500, .body = trailers, .missing = 1};
+    // After a plain "chunked" the server would write the last chunk itself.
+    return TestHTTPResponse{.body = trailers, .headers = {{"Transfer-Encoding", "chunked, identity"}}, .missing = 1};
+  });
+  WriteBuffer reply;
+  EXPECT_EQ(errorCode(HTTPTransactionImpl(server.url("/trailers"), "GET", reply).executeTransaction()), -1017);
+  HTTPTransactionImpl refused(server.url("/refusal"), "GET", reply);
+  EXPECT_EQ(errorCode(refused.executeTransaction()), 0);
+  EXPECT_EQ(refused.responseCode(), 500);
+}
+
 TEST(HTTPTransactionImpl, PartsForSigning) {
   WriteBuffer reply;
   struct Case {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <climits>
 #include <memory>
 #include <string>
 #include <utility>
@@ -52,6 +53,7 @@ struct BufferSet {
   Buffer plaintextBuffer;
   Buffer compressedBuffer;
   Buffer encryptedCompressedBuffer;
+  uint64_t longestPlaintext = INT_MAX;  // an object that would unpack to more is refused
   // Made by the writer of a backup set when it first reads an object back.
   std::unique_ptr<BufferSet> validationBufferSet;
 };

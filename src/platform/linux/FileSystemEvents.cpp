@@ -64,9 +64,18 @@ class FanotifyEvents final : public FileSystemEvents {
   }
 
   FileSystemChanges openFiles() override {
+    // All plans wait for this.
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(3);
+    const auto giveUp = [] {
+      LOG_INFO("too many files are open or mapped; every directory counts as changed");
+      return FileSystemChanges{.subtrees = {"/"}};
+    };
+    const auto files = filesOpenForWriting(deadline, 64'000'000);
+    if (!files) return giveUp();
     FileSystemChanges changes;
     Lookup lookup;
-    for (const OpenFile& open : filesOpenForWriting()) {
+    for (const OpenFile& open : *files) {
+      if (std::chrono::steady_clock::now() > deadline) return giveUp();
       const auto mounted =
           std::ranges::find(watched_, open.device, [](const auto& entry) { return entry.second.device; });
       if (mounted == watched_.end()) continue;  // all of it counts as changed, or nobody can back it up

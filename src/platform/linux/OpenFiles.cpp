@@ -7,7 +7,6 @@
 #include <charconv>
 #include <fstream>
 #include <map>
-#include <ranges>
 
 #include "core/base/Text.h"
 #include "core/io/Files.h"
@@ -38,6 +37,16 @@ std::vector<std::string> namesIn(const std::string& directory) {
   return contentsOfDirectory(directory).value_or(std::vector<std::string>());  // a process that has ended has none
 }
 
+struct Allowance {
+  std::chrono::steady_clock::time_point deadline;
+  uint64_t bytes;
+
+  bool isLeftAfter(uint64_t used = 0) {
+    bytes -= std::min(bytes, used);
+    return bytes > 0 && std::chrono::steady_clock::now() < deadline;
+  }
+};
+
 // Those of a container are not in this program's table, but have numbers of their own.
 class Mounts {
  public:
@@ -56,9 +65,10 @@ class Mounts {
   std::map<uint64_t, dev_t> devices_;
 };
 
-void addDescriptors(const std::string& process, Mounts& mounts, std::vector<OpenFile>& files) {
+void addDescriptors(const std::string& process, Mounts& mounts, Allowance& allowance, std::vector<OpenFile>& files) {
   const std::string directory = "/proc/" + process + "/fd/";
   for (const std::string& name : namesIn(directory)) {
+    if (!allowance.isLeftAfter()) return;
     const std::string link = directory + name;
     struct stat status;
     char first = 0;  // of a path; sockets and the like have none
@@ -74,10 +84,10 @@ void addDescriptors(const std::string& process, Mounts& mounts, std::vector<Open
 }
 
 // 7f5c1a000000-7f5c1a001000 rw-s 00000000 fe:00 131 /path
-void addMaps(const std::string& process, std::vector<OpenFile>& files) {
-  const std::string maps = textOfFile("/proc/" + process + "/maps");
-  for (const auto part : std::views::split(maps, '\n')) {
-    const std::string_view line(part.begin(), part.end());
+void addMaps(const std::string& process, Allowance& allowance, std::vector<OpenFile>& files) {
+  std::ifstream maps("/proc/" + process + "/maps");
+  for (std::string text; std::getline(maps, text) && allowance.isLeftAfter(text.size());) {
+    const std::string_view line = text;
     const size_t rights = line.find(' ') + 1, device = line.find(' ', rights + 5) + 1;
     if (!device || line[rights + 1] != 'w' || line[rights + 3] != 's') continue;
     const size_t colon = line.find(':', device);
@@ -103,14 +113,17 @@ void addLoopDevices(const std::vector<MountedFileSystem>& table, std::vector<Ope
 
 }  // namespace
 
-std::vector<OpenFile> filesOpenForWriting() {
+std::optional<std::vector<OpenFile>> filesOpenForWriting(std::chrono::steady_clock::time_point deadline,
+                                                         uint64_t mostBytes) {
+  Allowance allowance{deadline, mostBytes};
   std::vector<OpenFile> files;
   const auto table = tableOf("self");
   Mounts mounts(table);
   for (const std::string& process : namesIn("/proc")) {
     if (process[0] < '0' || process[0] > '9') continue;
-    addDescriptors(process, mounts, files);
-    addMaps(process, files);
+    addDescriptors(process, mounts, allowance, files);
+    addMaps(process, allowance, files);
+    if (!allowance.isLeftAfter()) return std::nullopt;
   }
   addLoopDevices(table, files);
   return files;

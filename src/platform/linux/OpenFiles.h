@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <chrono>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,7 +15,9 @@ struct OpenFile {
 };
 
 // The files that are open for writing anywhere on this computer, mapped for it, or behind a loop device; some more than
-// once. Asks none of them: a dead server would not answer.
-std::vector<OpenFile> filesOpenForWriting();
+// once. Asks none of them: a dead server would not answer. Nothing when it takes longer to find them, or more
+// text to be read, than is allowed: any user can make it as much as they like.
+std::optional<std::vector<OpenFile>> filesOpenForWriting(std::chrono::steady_clock::time_point deadline,
+                                                         uint64_t mostBytes);
 
 }  // namespace kiv
