@@ -52,6 +52,7 @@ class Kiv5Repo final {
 
   // --- Places, as sets of today name them. A BlobLocReader with the same keys reads them. ---
 
+  std::string treePacksDirectory() const { return packSets_[0]->id().packsDirectory(); }
   Result<BlobLoc> treeBlobLoc(const BlobKey& key);
   // In a pack or a vault ("glacier:VAULT:ARCHIVE"). None for one that is a file by itself, which only the storage
   // location knows.

@@ -82,6 +82,14 @@ Result<uint64_t> BackupSetDB::countOfUnreadableBackupRecords() {
   return number(*this, "SELECT COUNT(*) FROM backup_records WHERE unreadable <> 0");
 }
 
+Result<std::vector<std::string>> BackupSetDB::directoriesOfAbsentTrees() {
+  return inDatabase([](Connection& db) {
+    return allRows(db.query("SELECT DISTINCT directory FROM absent_trees WHERE tree_id IN (SELECT id FROM trees) "
+                            "OR backup_record_id IN (SELECT id FROM backup_records)"),
+                   [](const Statement& row) { return row.text(0); });
+  });
+}
+
 Result<uint64_t> BackupSetDB::totalStoredBytes() {
   return number(*this, "SELECT ifnull((SELECT SUM(length) FROM pack_files), 0) + "
                        "ifnull((SELECT SUM(length) FROM unpacked_blobs), 0)");

@@ -150,7 +150,7 @@ constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
     {18, "backup_records ADD COLUMN contained_files_count INTEGER"},
     {18, "backup_records ADD COLUMN item_size INTEGER"},
 };
-constexpr int64_t kCurrentVersion = 19;
+constexpr int64_t kCurrentVersion = 20;
 
 // Gives the next version. Version 1 is not known here: such a file is worthless.
 Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view storageLocationProviderType) {
@@ -169,6 +169,10 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
   // Files have a plain index of this name, and keep it.
   if (version == 16)
     TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
+  // This tree or record refers to a tree whose pack was not in that directory. Rows outlast their trees and records.
+  if (version == 19)
+    TRY(db.execute("CREATE TABLE IF NOT EXISTS absent_trees "
+                   "(tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL)"));
   for (const auto& [since, column] : kLaterColumns)
     if (since == version) TRY(db.execute(fmt::format("ALTER TABLE {}", column)));
   return version + 1;

@@ -51,6 +51,7 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
   EXPECT_THAT(
       columns(),
       ElementsAre(
+          "absent_trees|tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL",
           "backup_record_packed_blob_refs|backup_record_id INTEGER NOT NULL, name_id INTEGER NOT NULL, "
           "blob_index INTEGER NOT NULL, referred_to_packed_blob_id INTEGER NOT NULL",
           "backup_record_tree_refs|backup_record_id INTEGER NOT NULL, referred_to_tree_id INTEGER NOT NULL",
@@ -105,14 +106,14 @@ TEST_F(SchemaTest, UpgradesEveryOlderVersion) {
   execute("INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length, "
           "item_checksum) VALUES (1, 'f', 'STANDARD', 'a', 5, 'md5:1')");
   for (const std::string providerType : {"s3", "sftp"}) {
-    for (int version = 18; version >= 2; --version) {
+    for (int version = 19; version >= 2; --version) {
       SCOPED_TRACE(version);
       makeOlder(version);
       execute("CREATE INDEX names_name ON names (name)");
       db_ = open(providerType).value();
       EXPECT_FALSE(db_->recreatedAfterOpenError());
       EXPECT_EQ(columns(), current);
-      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("19"));
+      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("20"));
       EXPECT_THAT(rows("SELECT name FROM sqlite_master WHERE name = 'names_name'"), IsEmpty());
       const bool cleared = providerType == "sftp" && version <= 5;
       EXPECT_THAT(rows("SELECT blob_identifier, valid, item_checksum FROM unpacked_blobs"),
@@ -156,7 +157,7 @@ TEST_F(SchemaTest, GoesOnWhereAKilledUpgradeStopped) {
     }
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    if (rows("SELECT version FROM index_schema").at(0) != "19") ++killedHalfWay;
+    if (rows("SELECT version FROM index_schema").at(0) != "20") ++killedHalfWay;
 
     db_ = open().value();
     EXPECT_FALSE(db_->recreatedAfterOpenError());

@@ -78,13 +78,16 @@ Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& 
   return references;
 }
 
-// From a "tree" or a "backup_record".
-Result<> insertBlobReferences(Connection& db, std::string_view from, int64_t fromDbId, const References& references) {
+// From a "tree" or a "backup_record": all but those to other rows of trees.
+Result<> insertReferences(Connection& db, std::string_view from, int64_t fromDbId, const References& references) {
   for (const auto& [kind, blobs] :
        {std::pair("packed", &references.packedBlobs), std::pair("unpacked", &references.unpackedBlobs)}) {
     const auto sql = fmt::format("INSERT INTO {}_{}_blob_refs VALUES (?, ?, ?, ?)", from, kind);
     for (const auto& blob : *blobs) TRY(db.execute(sql, fromDbId, blob.nameDbId, blob.index, blob.blobDbId));
   }
+  for (const std::string& directory : references.directoriesOfAbsentTrees)
+    TRY(db.execute(fmt::format("INSERT INTO absent_trees ({}_id, directory) VALUES (?, ?)", from), fromDbId,
+                   directory));
   return {};
 }
 
@@ -157,7 +160,7 @@ Result<int64_t> insertTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, in
   for (const auto& tree : references.trees)
     TRY(db.execute("INSERT INTO tree_tree_refs(referring_tree_id, name_id, referred_to_tree_id) VALUES (?, ?, ?)", dbId,
                    tree.nameDbId, tree.treeDbId));
-  TRY(insertBlobReferences(db, "tree", dbId, references));
+  TRY(insertReferences(db, "tree", dbId, references));
   return dbId;
 }
 
@@ -177,7 +180,7 @@ Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
   for (const auto& tree : references.trees)
     TRY(db.execute("INSERT INTO backup_record_tree_refs(backup_record_id, referred_to_tree_id) VALUES (?, ?)", dbId,
                    tree.treeDbId));
-  TRY(insertBlobReferences(db, "backup_record", dbId, references));
+  TRY(insertReferences(db, "backup_record", dbId, references));
   return dbId;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "backupset/index/BackupSetDB.h"
@@ -23,6 +24,7 @@ struct References {
   };
   std::vector<ToTree> trees;
   std::vector<ToBlob> packedBlobs, unpackedBlobs;
+  std::set<std::string> directoriesOfAbsentTrees;  // where their packs should be
 
   Result<> add(Connection& db, const WaitingRows::Reference& reference, int64_t dbId);
 };

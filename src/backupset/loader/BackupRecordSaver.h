@@ -30,6 +30,8 @@ class BackupRecordSaver final {
   void addUnpackedBlobDbId(int64_t dbId, int64_t nameDbId, uint64_t index) {
     references().unpackedBlobs.push_back({nameDbId, index, dbId});
   }
+  // With the directory in which its pack should be.
+  void addAbsentTree(std::string directory) { references().directoriesOfAbsentTrees.insert(std::move(directory)); }
 
   // A directory, whose nodes are its children and itself. Fails when it contains itself.
   Result<> beginTree(std::string name, BlobLoc treeBlobLoc, size_t childCount);

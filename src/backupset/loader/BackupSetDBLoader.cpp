@@ -44,6 +44,7 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
   const Difference difference = TRY(compareBackupRecords(opDelegate));
+  if (TRY(absentTreesMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
   if (difference.gone.empty() && !difference.indexLacksSome) return {};
   // The agent may have ended between the removal of a record's file and that of its row.
   if (difference.isOfADeletion())
@@ -236,6 +237,26 @@ Result<> BackupSetDBLoader::enterPackFiles() {
   };
   TRY(enter(directories, false));
   return enter(largeDirectories, true);
+}
+
+// Version 5 doesn't tell in which pack a tree was, so any that is new in its directory counts.
+Result<bool> BackupSetDBLoader::absentTreesMayBeBack(OpDelegate* opDelegate) {
+  const auto directories = TRY(backupSetDB_.directoriesOfAbsentTrees());
+  for (const std::string& directory : directories) {
+    TRY(slfs_.forgetListingsAtRelativePath(directory));
+    const auto items = TRY(slfs_.itemsByNameIfPresent(directory, opDelegate));
+    for (const auto& [name, item] : items) {
+      if (item.isDirectory || !name.ends_with(".pack")) continue;
+      const std::string relativePath = directory + "/" + name;
+      const auto known = backupSetDB_.inDatabase(
+          [&](Connection& db) { return selectDbIdForPackFileWithRelativePath(db, relativePath); });
+      if (known) continue;
+      if (!known.error().isNotFound()) return fail(known.error());
+      LOG_WARN("{} may have trees that were absent; building the index anew", relativePath);
+      return true;
+    }
+  }
+  return false;
 }
 
 // In one step: a later load may still find out what these objects are.

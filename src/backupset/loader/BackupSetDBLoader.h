@@ -43,7 +43,8 @@ class BackupSetDBLoader final {
   Result<> loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
   // For a run that uses a complete index, before it does: sees to it that the index has the very records that are
   // stored. After a crash, or when the index or the storage location is a copy of an earlier day, it lacks some or has
-  // others. Usually there is nothing to do, and this costs a listing for every four months of each folder.
+  // others. It is built anew when trees that were absent are back. Usually there is nothing to do, and this costs a
+  // listing for every four months of each folder.
   Result<> loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
 
   // Of the last load.
@@ -79,6 +80,7 @@ class BackupSetDBLoader final {
   Result<ItemsByName> itemsIn(const std::string& directory);
   Result<> enterUnpackedBlobs();
   Result<> enterPackFiles();
+  Result<bool> absentTreesMayBeBack(OpDelegate* opDelegate);
 
   // --- Records ---
   enum class Objects { areListed, areThoseOfTheIndex };

@@ -32,8 +32,9 @@ Result<> Kiv5TreeLoader::process(Context& context) {
   if (!blobLoc) {
     if (!blobLoc.error().isNotFound() || !folder_->indexesAreNew) return fail(blobLoc.error());
     if (folder_->packError) return fail(*folder_->packError);
-    // It is lost. All else in the record can still be restored.
+    // It is lost, or away. All else in the record can still be restored.
     LOG_WARN("{}: tree {} is missing", context.saver.pathOfChild(name_), key_.sha1);
+    context.saver.addAbsentTree(folder_->repo->treePacksDirectory());
     return context.saver.didFinishNode(context);
   }
   const auto known = selectDbIdForNewestTreeWithBlobLoc(context.db, *blobLoc, &context.stats);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "backupset/index/BlobIndex.h"
+#include "core/base/Text.h"
 
 namespace kiv {
 
@@ -72,9 +73,12 @@ Result<> NodeLoader::loadTree(Context& context) {
 
   auto read = context.blobLocReader.treeWithBlobLoc(blobLoc, context.buffers, context.opDelegate);
   if (!read && read.error().isNotFound()) {
-    // When its pack wasn't listed either, it is lost. All else in the record can still be restored.
+    // When its pack wasn't listed either, it is lost, or away. All else in the record can still be restored.
     const auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
-    if (!packFileDbId && packFileDbId.error().isNotFound()) return context.saver.didFinishNode(context);
+    if (!packFileDbId && packFileDbId.error().isNotFound()) {
+      context.saver.addAbsentTree(stringByDeletingLastPathComponent(*blobLoc.relativePath));
+      return context.saver.didFinishNode(context);
+    }
   }
   if (!read) return fail(read.error());
   const auto tree = std::make_shared<const Tree>(*std::move(read));

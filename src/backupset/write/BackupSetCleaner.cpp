@@ -139,7 +139,13 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObje
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
     return false;
   }
+  // That removes no file, and leaves of the absent trees only those that a record needs.
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
+  if (const auto absent = TRY(index_.directoriesOfAbsentTrees()); !absent.empty()) {
+    line("Removing unreferenced data: skipped because some backup records need a pack that is not in " +
+         absent.front());
+    return false;
+  }
   if (TRY(index_.containsUnreferencedPackedBlobs())) {
     TRY(checkIndex(opDelegate));
     TRY(index_.deleteUnreferencedPackedBlobs());

@@ -118,6 +118,8 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   TRY(loaded);
   BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir(run));
   writeOutcome(run, loader);
+  // A directory that is taken over unchanged would hand them on to the new record.
+  if (!TRY(prepared.index->directoriesOfAbsentTrees()).empty()) run.changes.addSubtreeRealPath("/");
   return {};
 }
 
