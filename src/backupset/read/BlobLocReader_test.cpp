@@ -19,7 +19,8 @@ class BlobLocReaderTest : public TestLocation {
   BlobLoc put(ByteView plaintext, const std::string& path, bool isPacked, bool isLargePack = false) {
     const Bytes object = encryptor_->encrypt(LZ4Compressor::lz4Deflate(plaintext).value(), true).value();
     Bytes& file = fs_->files[path];
-    const BlobLoc blobLoc{"abc0", isPacked, isLargePack, path, file.size(), object.size()};
+    const std::string name = SHA1Hash::hashData(encryptor_->blobIdSalt(), plaintext);
+    const BlobLoc blobLoc{name, isPacked, isLargePack, path, file.size(), object.size()};
     file.insert(file.end(), object.begin(), object.end());
     return blobLoc;
   }
@@ -95,7 +96,7 @@ TEST_F(BlobLocReaderTest, KeepsDamagedObjectsWhereOnlyWeCanReadThem) {
   BlobLoc blobLoc = put(bytesOf("text"), path, false);
   fs_->files[path].back() ^= 1;
   EXPECT_TRUE(read(blobLoc).error().isErrorWithDomain(Decryptor::errorDomain, -47));
-  EXPECT_EQ(contentsOfFile(directory + "/abc0"), fs_->files[path]);
+  EXPECT_EQ(contentsOfFile(directory + "/" + blobLoc.blobIdentifier), fs_->files[path]);
   struct stat status;
   ASSERT_EQ(::stat(directory.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 07777, 0700);

@@ -9,17 +9,16 @@
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
-#include "core/crypto/SHA1Hash.h"
 
 namespace kiv {
 
 // What is not compressed stays where it is.
-static Result<ByteView> uncompress(ByteView object, int32_t compressionType, Buffer& into) {
+static Result<ByteView> uncompress(ByteView object, int32_t compressionType, Buffer& into, uint64_t most) {
   if (compressionType == BlobLoc::kNone) return object;
   if (compressionType != BlobLoc::kGzip && compressionType != BlobLoc::kLZ4)
     return fail("BlobReaderErrorDomain", -1, fmt::format("unknown compression type {}", compressionType));
-  const uint64_t length =
-      TRY(compressionType == BlobLoc::kGzip ? gzipInflate(object, into) : LZ4Compressor::lz4Inflate(object, into));
+  const uint64_t length = TRY(compressionType == BlobLoc::kGzip ? gzipInflate(object, into, most)
+                                                                : LZ4Compressor::lz4Inflate(object, into, most));
   return into.first(length);
 }
 
@@ -27,7 +26,7 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
                                                            bool stretchEncryptionKey, int32_t compressionType,
                                                            bool keepsStored) const {
   ByteSpan stored = buffers.encryptedCompressedBuffer.span().first(encryptedCompressedLength);
-  if (!decryptor_) return uncompress(stored, compressionType, buffers.plaintextBuffer);
+  if (!decryptor_) return uncompress(stored, compressionType, buffers.plaintextBuffer, buffers.longestPlaintext);
   if (keepsStored) {
     TRY(buffers.compressedBuffer.growToAtLeast(stored.size()));
     std::ranges::copy(stored, buffers.compressedBuffer.bytes());
@@ -35,10 +34,11 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
   }
   const ByteView object = TRY(decryptor_->decryptInPlace(stored, stretchEncryptionKey));
   if (compressionType == BlobLoc::kLZ4 && !keepsStored) {
-    const uint64_t length = TRY(LZ4Compressor::lz4InflateInPlace(object, buffers.encryptedCompressedBuffer));
+    const uint64_t length =
+        TRY(LZ4Compressor::lz4InflateInPlace(object, buffers.encryptedCompressedBuffer, buffers.longestPlaintext));
     return buffers.encryptedCompressedBuffer.first(length);
   }
-  return uncompress(object, compressionType, buffers.plaintextBuffer);
+  return uncompress(object, compressionType, buffers.plaintextBuffer, buffers.longestPlaintext);
 }
 
 bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaintext) const {
@@ -47,8 +47,9 @@ bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaint
     return hexStringWithData(Digest::of(kind, parts)) == name;
   };
   if (!decryptor_) return isDigestOf({plaintext});
-  // Of encryption version 1: what version 5 wrote, and the blobs and trees that were added to it since.
   const ByteView salt = decryptor_->blobIdSalt();
+  if (decryptor_->keySet().encryptionVersion() != 1) return name.empty() || isDigestOf({salt, plaintext});
+  // What version 5 wrote, and the blobs and trees that were added to it since.
   return isDigestOf({stored}) || isDigestOf({salt, stored}) || isDigestOf({salt, plaintext});
 }
 
@@ -61,21 +62,18 @@ Result<ByteView> BlobReader::decryptAndUncompressBufferSet(BufferSet& buffers, u
     return decryptAndUncompressBufferSet(buffers, encryptedCompressedLength, blobLoc.stretchEncryptionKey,
                                          compressionType, mayBeNamedByStored || isOneOfSeveral);
   };
-  const auto likeliest = read(blobLoc.compressionType);
-  if (mayBeNamedByStored) {
-    const ByteView stored = buffers.encryptedCompressedBuffer.first(encryptedCompressedLength);
-    if (!likeliest || isNamed(name, stored, *likeliest)) return likeliest;
-    return fail(Decryptor::errorDomain, code::kDamaged, fmt::format("object {} is damaged", name));
-  }
-
-  // Version 5 may have several copies, compressed in different ways, of which any may be at hand.
+  // The envelope proves that an object is of this set, not that it is the one that was asked for.
   const auto hasName = [&](const Result<ByteView>& found) {
-    return found && SHA1Hash::hashData(decryptor_->blobIdSalt(), *found) == name;
+    return found && isNamed(name, buffers.encryptedCompressedBuffer.first(encryptedCompressedLength), *found);
   };
-  if (!isOneOfSeveral || hasName(likeliest)) return likeliest;
-  for (const int32_t type : {BlobLoc::kNone, BlobLoc::kGzip, BlobLoc::kLZ4})
-    if (const auto other = read(type); hasName(other)) return other;
-  return read(blobLoc.compressionType);
+  const auto likeliest = read(blobLoc.compressionType);
+  if (hasName(likeliest)) return likeliest;
+  // Version 5 may have several copies, compressed in different ways, of which any may be at hand.
+  if (isOneOfSeveral && !mayBeNamedByStored)
+    for (const int32_t type : {BlobLoc::kNone, BlobLoc::kGzip, BlobLoc::kLZ4})
+      if (const auto other = read(type); hasName(other)) return other;
+  if (!likeliest) return likeliest;
+  return fail(Decryptor::errorDomain, code::kDamaged, fmt::format("object {} is damaged", name));
 }
 
 }  // namespace kiv

@@ -18,8 +18,8 @@ class BlobReader final {
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  bool stretchEncryptionKey, int32_t compressionType,
                                                  bool keepsStored) const;
-  // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't: that is
-  // code::kDamaged, too.
+  // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't, and
+  // another object in its place: that is code::kDamaged, too.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  const BlobLoc& blobLoc) const;
 

@@ -154,7 +154,7 @@ class Writer {
     SparseWriter writer(file.get(), node_);
     uint64_t largest = 0;
     for (const BlobLoc& blobLoc : node_.dataBlobLocs) {
-      const ByteView blob = TRY(worker_.readBlob(blobLoc));
+      const ByteView blob = TRY(worker_.readBlob(blobLoc, node_.itemSize));
       TRY(writer.append(blob));
       restore_.bytesProcessed += blob.size();
       largest = std::max(largest, blob.size());

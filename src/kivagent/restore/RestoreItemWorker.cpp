@@ -5,6 +5,8 @@
 
 namespace kiv {
 
+constexpr uint64_t kLongestChunk = 50'000'000;  // of any chunker
+
 RestoreItemWorker::RestoreItemWorker(RestorePass& pass, size_t id)
     : pass(pass), id(id), buffers(fmt::format("RestoreItemWorker {}", id)), dtd_(&pass) {}
 
@@ -12,12 +14,19 @@ void RestoreItemWorker::run() {
   while (const auto item = pass.stack.pop(pass.stopToken(), id)) item->process(*this);
 }
 
-Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named) {
+Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named, uint64_t fileSize) {
   ArchiveRetriever& archive = *pass.restore.archive;
   const auto isWaitedFor = [](const Result<ByteView>& blob) { return !blob && blob.error().code() == code::kArchived; };
   TRY(pass.opShouldContinue());
   const BlobLoc blobLoc = TRY(pass.restore.source->locate(named, &pass));
-  auto blob = archive.read(blobLoc, buffers, &dtd_, &pass);
+  const auto read = [&] {
+    // Trees, which are read with the same buffers, may be longer.
+    const uint64_t before = std::exchange(buffers.longestPlaintext, std::max(fileSize, kLongestChunk));
+    auto blob = archive.read(blobLoc, buffers, &dtd_, &pass);
+    buffers.longestPlaintext = before;
+    return blob;
+  };
+  auto blob = read();
   if (!isWaitedFor(blob)) return blob;
 
   ++pass.restore.waitingForArchive;
@@ -25,7 +34,7 @@ Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named) {
     LOG_INFO("waiting for object: {}", *blobLoc.relativePath);
     archive.request(blobLoc, &pass);
     if (!sleepUntil(pass.stopToken(), std::chrono::steady_clock::now() + archive.pause)) break;
-    blob = archive.read(blobLoc, buffers, &dtd_, &pass);
+    blob = read();
   }
   --pass.restore.waitingForArchive;
   TRY(pass.opShouldContinue());

@@ -21,8 +21,9 @@ class RestoreItemWorker final {
 
   void run();  // until all is done, or until a stop: then it finishes the item in hand
 
-  // Waits for an object that is not downloadable yet. The bytes lie in one of the buffers.
-  Result<ByteView> readBlob(const BlobLoc& named);
+  // Waits for an object that is not downloadable yet. The bytes lie in one of the buffers. An object that unpacks to
+  // more than both a chunk and the size of its file is damaged.
+  Result<ByteView> readBlob(const BlobLoc& named, uint64_t fileSize = 0);
   void requestArchivedObjects(const Node& node);
 
   Owner ownerOf(const Node& node);  // once it is restored

@@ -245,7 +245,7 @@ TEST_F(RestoreJobTest, TellsWhatHasNoPlaceWhereCaseDoesNotCount) {
 
 TEST_F(RestoreJobTest, FollowsNoLinkOfAnotherUserToItsDestination) {
   struct statvfs volume;
-  ::statvfs(destination_.c_str(), &volume);
+  ASSERT_EQ(::statvfs(directory_.c_str(), &volume), 0);
   if (::geteuid() == 0 && volume.f_flag & ST_NOSUID)
     GTEST_SKIP() << "a volume where root's links are followed by no one";
   write("system/file", "system's");

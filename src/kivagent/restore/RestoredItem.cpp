@@ -50,7 +50,7 @@ Owner RestoreItemWorker::ownerOf(const Node& node) {
   // Names, since ids differ between computers.
   const auto uid = node.userName ? restore.names.uidForUserName(*node.userName) : std::nullopt;
   const auto gid = node.groupName ? restore.names.gidForGroupName(*node.groupName) : std::nullopt;
-  return uid && gid ? Owner{*uid, *gid} : Owner{node.mac_st_uid, node.mac_st_gid};
+  return {uid.value_or(node.mac_st_uid), gid.value_or(node.mac_st_gid)};
 }
 
 Result<Bytes> RestoreItemWorker::readBlobs(const std::vector<BlobLoc>& blobLocs) {
