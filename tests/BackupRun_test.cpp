@@ -299,6 +299,7 @@ struct Script {
   std::function<void(const std::string& path)> open = [](auto&) {};  // before a file is opened
   std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
   std::function<void(const std::string& path)> list = [](auto&) {};  // before a directory is opened
+  std::string notFound = {};                                         // a name that is listed all the same
 };
 
 struct ScriptedFile final : Source::File {
@@ -325,6 +326,7 @@ struct ScriptedDirectory final : Source::Directory {
   Result<std::vector<std::string>> names() override { return real->names(); }
   Source::Attributes attributes() override { return real->attributes(); }
   Result<FileStatus> statusOf(const std::string& name) override {
+    if (name == script.notFound) return fail(posixError(ENOENT, name));
     auto status = real->statusOf(name);
     if (status) script.listed(name, *status);
     return status;
@@ -443,6 +445,46 @@ TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {
   runs.openSource = nullptr;
   expectClean(runs.run(), runs);
   EXPECT_EQ(runs.check(), "");
+}
+
+TEST(BackupRun, TakesNothingForDeletedThatIsStillListed) {
+  TestRuns runs;
+  write(runs.source() + "/??.txt", "contents");
+  const Script script{.notFound = "??.txt"};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  EXPECT_EQ(runs.run().errorCount, 1u);
+}
+
+TEST(BackupRun, KeepsAFileThatIsDeletedJustBeforeItIsRead) {
+  TestRuns runs;
+  runs.plan.keepDeletedFiles = true;
+  write(runs.source() + "/file", "first");
+  expectClean(runs.run(), runs);
+  write(runs.source() + "/file", "second");
+  const Script script{.open = [&](const std::string& path) { fs::remove(runs.source() + path); }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  uint64_t files = 0;
+  runs.recordWasCreated = [&](const BackupRecord& record) { files = record.node->containedFilesCount; };
+  expectClean(runs.run(), runs);
+  EXPECT_EQ(files, 1u);
+}
+
+TEST(BackupRun, MakesCheckpointsBeforeItComesToALostTree) {
+  TestRuns runs;
+  write(runs.source() + "/lost/file", "contents");
+  expectClean(runs.run(), runs);
+  const fs::path packs = *fs::directory_iterator(runs.setDirectory() + "/treepacks");
+  const fs::path pack = *fs::directory_iterator(packs);
+  write(runs.source() + "/new", "puts the root into another pack");
+  expectClean(runs.run(), runs);
+  fs::remove(pack);
+
+  // The first checkpoint comes when the root has been listed.
+  const Script script{.listed = [](auto&, auto&) { std::this_thread::sleep_for(std::chrono::milliseconds(300)); }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  const auto runner = runs.makeRun(RunRequest::kValidate, std::chrono::milliseconds(200));
+  runner->start();
+  expectClean(runs.waitForEnd(), runs);
 }
 
 TEST(BackupRun, IsNotLedElsewhereByOthers) {

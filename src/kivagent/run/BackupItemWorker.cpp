@@ -64,6 +64,12 @@ Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
   return fail(tree.error());
 }
 
+Result<> BackupItemWorker::checkIndexed(const std::string& name, std::shared_ptr<const Node> node,
+                                        const BackupRunnerFolder& folder) {
+  TRY(prepared().index->referencesOfTree(Tree({{name, std::move(node)}}), folder.storageClass()));
+  return {};
+}
+
 void BackupItemWorker::describe(Node& node, const FileStatus& status) {
   auto userName = userNames_.find(status.uid);
   if (userName == userNames_.end())

@@ -29,6 +29,8 @@ class BackupItemWorker final {
                                            MemoryAllowance::Chunk* memory = nullptr);
   Result<BlobLoc> putTree(const Tree& tree, const BackupRunnerFolder& folder);
   Result<std::shared_ptr<const Tree>> tree(const Node& node);
+  // Whether a tree may have this node of an earlier record: the index must know what it refers to.
+  Result<> checkIndexed(const std::string& name, std::shared_ptr<const Node> node, const BackupRunnerFolder& folder);
 
   // Fills in times, owner and whatever else the status says.
   void describe(Node& node, const FileStatus& status);

@@ -18,7 +18,7 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
     auto& root = roots_[folder.get()];
     if (status->isDirectory()) {
       root = std::make_unique<TreeBackupItem>(*folder, nullptr, 0, status->isDataless(), latestNode,
-                                              rootNode(folder->latestCompleteBackupRecord));
+                                              rootNode(folder->latestCompleteBackupRecord), folder->keptRoots);
       work.push_back(root.get());
     } else {
       if (status->isSymbolicLink())

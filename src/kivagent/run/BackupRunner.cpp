@@ -16,7 +16,6 @@
 #include "kivagent/run/RunLasts.h"
 #include "kivagent/run/RunReport.h"
 #include "kivagent/run/RunStatistics.h"
-#include "kivagent/run/SourceVolumes.h"
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/settings/AppInfo.h"
 #include "platform/Computer.h"
@@ -73,13 +72,10 @@ void BackupRunner::setManualResumeDate(std::optional<Date> date) {
 }
 
 void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
-  if (!run_.request.backsUp() || volume.isMountedDMG || volume.dontBrowse) return;
-  const bool isUsed = std::ranges::any_of(plan().backupFolderPlansByUUID, [&](const auto& entry) {
-    const BackupFolderPlan& folder = entry.second;
-    if (folder.allDrives) return choiceOfDrive(folder, volume, run_.request.storageLocation) == DriveChoice::included;
-    return folder.useDiskIdentifier ? folder.diskIdentifier == volume.diskIdentifier
-                                    : slashed(folder.localPath.value_or("")).starts_with(slashed(volume.mountPoint));
-  });
+  if (!run_.request.backsUp() || volume.isMountedDMG || volume.dontBrowse || volume.owner != 0) return;
+  std::unique_lock lock(mutex_);
+  const bool isUsed = mountPoints_.contains(volume.mountPoint);
+  lock.unlock();
   if (isUsed) stop(fmt::format("aborted because {} unmounted", volume.volumeName));
 }
 
@@ -234,6 +230,8 @@ void BackupRunner::doRunPlan() {
   checkFullDiskAccess();
   saveVersion();
   if (!runScriptOf(plan().preflightScript)) return;
+  // What the script wrote, and what changed while the run waited for its start.
+  run_.changes.unionChangedDirSet(run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID));
   if (const auto allowed = networks_.isOnAllowedNetwork(); !allowed) {
     run_.log.writeLine(allowed.error().description());
     return stop(allowed.error().description());
@@ -242,6 +240,10 @@ void BackupRunner::doRunPlan() {
   auto prepared = prepareRun(run_);
   if (!prepared) return run_.errors.errorOccurred(prepared.error());
   prepared_ = *std::move(prepared);
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& folder : prepared_->folders) mountPoints_.insert(folder->realMountPoint());
+  }
   if (run_.request.backsUp() && prepared_->folders.empty())
     run_.log.writeLine("No folders available to back up.");
   else

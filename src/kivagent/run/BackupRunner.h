@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "kivagent/run/AllowedNetworks.h"
@@ -25,7 +26,7 @@ class BackupRunner final {
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
-  void volumeWillOrDidUnmount(const Volume& volume);   // a run that reads it stops
+  void volumeWillOrDidUnmount(const Volume& volume);   // a run that reads it stops, unless it is one user's
 
   const BackupPlan& plan() const { return run_.request.plan; }
   Activity activity() const;
@@ -55,7 +56,8 @@ class BackupRunner final {
   bool everyFolderIsComplete_ = false;
 
   std::atomic<bool> waitsForOtherJob_ = false;
-  mutable std::mutex mutex_;  // guards the next three
+  mutable std::mutex mutex_;           // guards the next four
+  std::set<std::string> mountPoints_;  // of the folders, once they are open
   std::optional<Date> manualResumeDate_, finishedDate_;
   bool manualResumeDateChanged_ = false;
   std::condition_variable_any wakeReporter_;

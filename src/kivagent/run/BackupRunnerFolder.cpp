@@ -49,8 +49,11 @@ Result<> BackupRunnerFolder::addExclusions(const std::vector<std::string>& exclu
        {constants.applicationSupportDir + "/cache.noindex", constants.uncMountsDir, constants.apfsSnapshotMountsDir})
     excludeExpressions_.addWildcardString(path);
   excludeExpressions_.addWildcardString(std::string(APFSSnapshot::namePrefix) + "*");
+  // Not as patterns: users name theirs as they like.
+  const std::string start = slashed(realLocalPath_);
   for (const auto& path : excludedMountPoints)
-    if (path.starts_with(slashed(realLocalPath_))) excludeExpressions_.addWildcardString(path);
+    if (path != start && path.starts_with(start))
+      slashedIgnoredRelativePaths_.push_back(slashed(path.substr(start.size() - 1)));
 
   for (const auto& pattern : plan_.wildcardExcludes)
     if (!pattern.empty()) excludeExpressions_.addWildcardString(pattern);
@@ -70,7 +73,7 @@ Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const 
   const bool isOnShare = location_.mountPoint.starts_with("//");
   if (isOnShare && !root) return fail(root.error());
   if (isOnShare || (root && firstStatus_ && root->isOnMountOf(*firstStatus_))) return {};
-  return fail(RunControl::errorDomain, -35, "Volume not mounted");
+  return fail(RunControl::errorDomain, location_.isOfOneUser ? -1 : -35, "Volume not mounted");
 }
 
 bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std::string& name) const {

@@ -22,6 +22,7 @@ class BackupRunnerFolder final {
     std::string mountPoint;
     std::string relativePath;  // below the mount point
     std::string volumeName;
+    bool isOfOneUser = false;  // the volume
   };
 
   // Fails when an exclusion is no valid expression. Nothing below the excluded mount points is backed up.
@@ -37,8 +38,9 @@ class BackupRunnerFolder final {
   const std::string& realLocalPath() const { return realLocalPath_; }
   std::string realLocalPath(const std::string& relativePath) const;
   Source& source() const { return *source_; }
-  // A volume that goes leaves an empty directory behind: what is missing there was not deleted. Fails with -35 unless
-  // the status, that of "/" a moment ago, is one of the volume that was there when this object was made.
+  // A volume that goes leaves an empty directory behind: what is missing there was not deleted. Fails unless the
+  // status, that of "/" a moment ago, is one of the volume that was there when this object was made. With -35, which
+  // ends the run, unless the volume is one user's, who must not end the backup of all others.
   Result<> checkMounted(const Result<FileStatus>& root) const;
 
   // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
@@ -52,6 +54,9 @@ class BackupRunnerFolder final {
   std::shared_ptr<const BackupRecord> latestBackupRecord;          // complete or not
   std::shared_ptr<const BackupRecord> latestCompleteBackupRecord;  // null when there is none
   bool noChangesSinceLastCompleteBackupRecord = false;
+  // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
+  std::vector<std::shared_ptr<const Node>> keptRoots;
+  bool isSecondTryToKeep = false;
 
  private:
   BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);

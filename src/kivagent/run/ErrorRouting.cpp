@@ -47,8 +47,10 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
     const std::string text = "This computer was deleted from the Kiv Premium subscription.";
     return {.error = Error(RunControl::errorDomain, -1, text), .stopReason = text, .removedFromSubscription = true};
   }
-  if (error.isErrorWithDomain(kURLErrorDomain, kCancelled)) return {.kind = Kind::drop, .error = error};
-  if (error.code() == code::kStopped) return {.kind = Kind::stopped, .error = error};
+  if (context.runIsStopping) {
+    if (error.isErrorWithDomain(kURLErrorDomain, kCancelled)) return {.kind = Kind::drop, .error = error};
+    if (error.code() == code::kStopped) return {.kind = Kind::stopped, .error = error};
+  }
 
   ErrorTreatment treatment{.error = error, .stopReason = stopReason(error, context.subject)};
   if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)

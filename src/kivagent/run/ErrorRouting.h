@@ -20,6 +20,7 @@ struct ErrorContext {
   bool itemHasVanished = false;
   bool ignoresDatalessFiles = false;  // as the plan says
   bool isPremiumStorage = false;
+  bool runIsStopping = false;  // else it goes on without what was broken off
 };
 
 // What a run does about an error.

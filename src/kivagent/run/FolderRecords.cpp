@@ -39,11 +39,12 @@ Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepare
   const Date latest = newest ? BackupRecordReader::creationDate(*newest).value_or(Date()) : Date();
   if (latest < *record.creationDate + std::chrono::days(1))
     record.creationDate = std::max<Date>(*record.creationDate, latest + std::chrono::seconds(1));
-  // Records of one second would have one path, and the new one must not take the place of another.
+  // Records of one second would have one path, and the new one must not take the place of another. The index may lack
+  // one that can't be read now.
   while (true) {
     const auto other = prepared.index->dbIdForBackupRecordWithRelativePath(record.relativePath());
-    if (!other && other.error().isNotFound()) break;
-    TRY(other);
+    if (!other && !other.error().isNotFound()) return fail(other.error());
+    if (!other && !TRY(prepared.slfs->itemExistsAtRelativePath(record.relativePath(), &run.control))) break;
     *record.creationDate += std::chrono::seconds(1);
   }
   RunTransfer transfer(run, BackupPlanTransferRate::currentThrottle(prepared.plan.transferRateJSON, now()));

@@ -135,7 +135,8 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
     if (read) {
       node = std::make_shared<const Node>(*std::move(read));
     } else {
-      node = nullptr;
+      const bool isKept = node && directory && run.request.plan.keepDeletedFiles && !node->isTree();
+      node = isKept ? std::make_shared<const Node>(node->copyWithDeleted(true)) : nullptr;
       Error error = read.error();
       if (wasDataless)
         error = error.errorWithModifiedDescription("Unable to materialize dataless file: " + error.description())

@@ -29,6 +29,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
                        const std::optional<std::string>& relativePath, bool pathIsDirectory) {
   context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == 1;
   context.isPremiumStorage = run_.request.storageLocation.provider().isPremium;
+  context.runIsStopping = run_.control.stopRequested();
   const ErrorTreatment treatment = treatmentOfError(error, context);
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);

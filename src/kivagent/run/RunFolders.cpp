@@ -3,6 +3,7 @@
 #include "core/base/Text.h"
 #include "kivagent/run/BackupSetFiles.h"
 #include "kivagent/run/EarlierSet.h"
+#include "kivagent/run/KeptFiles.h"
 #include "kivagent/run/SourceVolumes.h"
 #include "kivagent/source/LocalSource.h"
 #include "kivagent/source/ReaderSource.h"
@@ -59,7 +60,8 @@ Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& pl
                                              : volumes.volumeForPath(localPath);
   if (!volume) return fail(volumeNotFound(plan));
 
-  BackupRunnerFolder::Location location{.mountPoint = volume->mountPoint, .volumeName = volume->volumeName};
+  BackupRunnerFolder::Location location{
+      .mountPoint = volume->mountPoint, .volumeName = volume->volumeName, .isOfOneUser = volume->owner != 0};
   if (plan.useDiskIdentifier) {
     if (!plan.relativePath)
       return fail(RunControl::errorDomain, -1,
@@ -211,6 +213,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   }
   folder.latestBackupRecord = std::move(latest);
   folder.latestCompleteBackupRecord = std::move(latestComplete);
+  if (run.request.backsUp() && run.request.plan.keepDeletedFiles) TRY(findKeptFiles(run, prepared, folder));
   prepared.folders.push_back(*std::move(created));
   return FolderState::open;
 }

@@ -77,10 +77,18 @@ std::vector<Volume> drivesOf(Run& run, const BackupFolderPlan& allDrives) {
       case DriveChoice::unsuitable:
         break;
       case DriveChoice::included:
-        if (const auto status = FileStatus::ofPath(volume.mountPoint); status)
+        const auto status = FileStatus::ofPath(volume.mountPoint);
+        if (status) {
           drives.push_back(std::move(volume));
+          break;
+        }
+        const std::string text =
+            fmt::format("Not backing up volume {}: {}", volume.mountPoint, status.error().description());
+        // What a user has mounted is mostly closed to all others.
+        if (volume.owner != 0 || status.error().isNotFound())
+          run.log.writeLine(text);
         else
-          LOG_ERROR("skipping volume {}: {}", volume.volumeName, status.error());
+          run.errors.errorOccurred(status.error().errorWithModifiedDescription(text));
     }
   }
   return drives;

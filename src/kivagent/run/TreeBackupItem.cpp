@@ -1,13 +1,17 @@
 #include "kivagent/run/TreeBackupItem.h"
 
 #include <algorithm>
+#include <map>
 
+#include "core/base/Text.h"
 #include "core/base/Utf8.h"
 #include "kivagent/run/BackupItemWorker.h"
+#include "kivagent/run/KeptFiles.h"
 
 namespace kiv {
 namespace {
 
+constexpr std::string_view kTreeErrorDomain = "TreeBackupItemErrorDomain";
 constexpr int32_t kMaterialize = 2;  // the plan's option to read such files
 
 std::shared_ptr<const Node> notDeleted(std::shared_ptr<const Node> node) {
@@ -44,10 +48,11 @@ void TreeBackupItem::process(BackupItemWorker& worker) {
     return finish(worker, folder_, parent_, index_, notDeleted(latestCompleteNode_));
   }
 
+  loadKeptTrees(worker, path);
   auto work = list(worker, path);
   // A folder that can't be read is not an empty one: its last record stays the newest.
   if (!work && !parent_) return finish(worker, folder_, nullptr, 0, nullptr);
-  if (run.request.plan.keepDeletedFiles) keepDeletedEntries();
+  keepDeletedEntries(worker, path);
   isListed_ = true;
   if (!work || work->empty()) return finish(worker, folder_, parent_, index_, makeFinishedNode(worker));
   unfinished_ = work->size();
@@ -75,6 +80,18 @@ void TreeBackupItem::loadTrees(BackupItemWorker& worker, const std::string& path
   } else {
     LOG_ERROR("error loading latest complete tree: {}", tree.error());
     latestCompleteNode_ = nullptr;
+  }
+}
+
+void TreeBackupItem::loadKeptTrees(BackupItemWorker& worker, const std::string& path) {
+  for (const auto& node : keptNodes_) {
+    if (!node->isTree()) continue;
+    if (latestTree_ && node->treeBlobLoc == latestNode_->treeBlobLoc)
+      keptTrees_.push_back(latestTree_);
+    else if (auto tree = worker.tree(*node))
+      keptTrees_.push_back(*std::move(tree));
+    else
+      failedToKeepFiles(worker.runState(), folder_, path, tree.error());
   }
 }
 
@@ -106,23 +123,34 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   std::ranges::sort(names);
   Work work;
   entries_.reserve(names.size());
+  std::vector<std::string> vanished;
   for (std::string& name : names) {
     if (folder_.itemIsExcluded(path, name)) continue;
     const auto status = directory_->statusOf(name);
     if (!status) {
       run.errors.errorOccurred(status.error(), folder_, directory_->pathOf(name), status);
+      if (status.error().isNotFound()) vanished.push_back(std::move(name));
     } else if (isWanted(worker, name, *status)) {
       addEntry(std::move(name), *status, work);
     }
   }
+  if (!vanished.empty()) checkVanished(worker, vanished);
   return work;
+}
+
+// Where names are translated, as on FAT and on shares, an item may be listed under one by which it can't be found.
+void TreeBackupItem::checkVanished(BackupItemWorker& worker, const std::vector<std::string>& sortedNames) const {
+  const Error error(kTreeErrorDomain, -1, "It is listed in its directory, but can't be found by that name");
+  for (const std::string& name : directory_->names().value_or(std::vector<std::string>()))
+    if (std::ranges::binary_search(sortedNames, name) && !directory_->statusOf(name))
+      worker.runState().errors.errorOccurred(error, folder_, directory_->pathOf(name), fail(error));
 }
 
 bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const {
   Run& run = worker.runState();
   // There is no place for it in a tree, and it must not cost the directory its other entries.
   if (!isUTF8(name)) {
-    run.errors.errorOccurred(Error("TreeBackupItemErrorDomain", -1, "The file name is not UTF-8"), folder_,
+    run.errors.errorOccurred(Error(kTreeErrorDomain, -1, "The file name is not UTF-8"), folder_,
                              directory_->pathOf(name), status);
     return false;
   }
@@ -154,8 +182,11 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
   // Another directory has taken its place, and what changed in that one before the move is not known.
   if (latestComplete && latestComplete->mac_st_ino && latestComplete->mac_st_ino != status.ino)
     latestComplete = nullptr;
-  entries_[index].directory =
-      std::make_unique<TreeBackupItem>(folder_, this, index, wasDataless, std::move(latest), std::move(latestComplete));
+  std::vector<std::shared_ptr<const Node>> kept;
+  for (const auto& tree : keptTrees_)
+    if (auto node = tree->childNodeWithName(entries_[index].name)) kept.push_back(std::move(node));
+  entries_[index].directory = std::make_unique<TreeBackupItem>(folder_, this, index, wasDataless, std::move(latest),
+                                                               std::move(latestComplete), std::move(kept));
   work.push_back(entries_[index].directory.get());
 }
 
@@ -165,17 +196,35 @@ bool TreeBackupItem::isInDatalessSubtree() const {
   return item;
 }
 
-void TreeBackupItem::keepDeletedEntries() {
-  if (!latestTree_) return;
+void TreeBackupItem::keepDeletedEntries(BackupItemWorker& worker, const std::string& path) {
   const size_t count = entries_.size();
   const auto isPresent = [&](const std::string& name) {
     return std::ranges::binary_search(entries_.begin(), entries_.begin() + static_cast<ptrdiff_t>(count), name, {},
                                       &Entry::name);
   };
-  for (const auto& [name, node] : latestTree_->children())
-    if (!isPresent(name))
+  const auto failed = [&](const std::string& name, const Error& error) {
+    failedToKeepFiles(worker.runState(), folder_, slashed(path) + name, error);
+  };
+  std::map<std::string_view, const Node*> kept;
+  for (const auto& tree : keptTrees_)
+    for (const auto& [name, node] : tree->children()) {
+      if (isPresent(name)) continue;
+      if (const auto newer = kept.find(name); newer != kept.end()) {
+        // What the last run could not keep may lie in there.
+        if (folder_.isSecondTryToKeep && node->isTree() && node->treeBlobLoc != newer->second->treeBlobLoc)
+          failed(name, Error(kTreeErrorDomain, -1, "the directory was deleted meanwhile"));
+        continue;
+      }
+      // The index has all files of the latest record.
+      const auto known = tree == latestTree_ && !node->isTree() ? Result<>() : worker.checkIndexed(name, node, folder_);
+      if (!known) {
+        failed(name, known.error());
+        continue;
+      }
+      kept.emplace(name, node.get());
       entries_.push_back(
           {.name = name, .node = node->deleted ? node : std::make_shared<const Node>(node->copyWithDeleted(true))});
+    }
 }
 
 // --- Upwards ---
@@ -213,7 +262,9 @@ Result<std::shared_ptr<const Node>> TreeBackupItem::makeNode(BackupItemWorker& w
   for (const Entry& entry : entries_) {
     const auto found = inProgress.find(entry.directory.get());
     const auto& node = found == inProgress.end() ? entry.node : found->second;
-    if (node) children.push_back({entry.name, node});
+    // One that is still to be read has its last tree, which may be lost.
+    const bool isUnread = entry.directory && found == inProgress.end();
+    if (node && (!isUnread || worker.checkIndexed(entry.name, node, folder_))) children.push_back({entry.name, node});
   }
   const Tree tree(std::move(children));
 

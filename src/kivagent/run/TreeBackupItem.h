@@ -26,15 +26,17 @@ using BackupWork = std::variant<TreeBackupItem*, NodeBackupItem, std::shared_ptr
 class TreeBackupItem final {
  public:
   // It was dataless when it is the topmost cloud-only item of its branch. The nodes are those of the latest record and
-  // of the latest complete one; null when they have none.
+  // of the latest complete one; null when they have none. The last are those in the folder's keptRoots.
   TreeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* parent, size_t index, bool wasDataless,
-                 std::shared_ptr<const Node> latestNode, std::shared_ptr<const Node> latestCompleteNode)
+                 std::shared_ptr<const Node> latestNode, std::shared_ptr<const Node> latestCompleteNode,
+                 std::vector<std::shared_ptr<const Node>> keptNodes)
       : folder_(folder),
         parent_(parent),
         index_(index),
         wasDataless_(wasDataless),
         latestNode_(std::move(latestNode)),
-        latestCompleteNode_(std::move(latestCompleteNode)) {}
+        latestCompleteNode_(std::move(latestCompleteNode)),
+        keptNodes_(std::move(keptNodes)) {}
 
   ~TreeBackupItem();
 
@@ -68,11 +70,13 @@ class TreeBackupItem final {
   using InProgressNodes = std::unordered_map<const TreeBackupItem*, std::shared_ptr<const Node>>;
 
   void loadTrees(BackupItemWorker& worker, const std::string& path);
+  void loadKeptTrees(BackupItemWorker& worker, const std::string& path);
   std::optional<Work> list(BackupItemWorker& worker, const std::string& path);  // nothing when it can't be read
+  void checkVanished(BackupItemWorker& worker, const std::vector<std::string>& sortedNames) const;
   bool isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
   bool isInDatalessSubtree() const;
-  void keepDeletedEntries();
+  void keepDeletedEntries(BackupItemWorker& worker, const std::string& path);
 
   std::shared_ptr<const Node> makeFinishedNode(BackupItemWorker& worker) const;
   Result<std::shared_ptr<const Node>> makeNode(BackupItemWorker& worker, const InProgressNodes& inProgress) const;
@@ -83,6 +87,8 @@ class TreeBackupItem final {
   const bool wasDataless_;
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
+  const std::vector<std::shared_ptr<const Node>> keptNodes_;
+  std::vector<std::shared_ptr<const Tree>> keptTrees_;
 
   std::unique_ptr<Source::Directory> directory_;  // null before it was listed
   Node node_;                                     // all but the tree

@@ -120,8 +120,11 @@ TEST_F(LocalSourceTest, OpensAgainOnlyWhatItKnows) {
 
   source_.closeDirectories();
   fs::rename(directory_ + "/d", directory_ + "/moved");
-  fs::create_directory(directory_ + "/d");
   EXPECT_TRUE(way[1]->statusOf("d").error().isNotFound());
+  ASSERT_EQ(::mkdir((directory_ + "/d").c_str(), 0750), 0);
+  const auto replaced = way[1]->statusOf("d");
+  ASSERT_FALSE(replaced);
+  EXPECT_FALSE(replaced.error().isNotFound()) << "which would be passed over in silence";
   fs::remove(directory_ + "/d");
   fs::rename(directory_ + "/moved", directory_ + "/d");
   EXPECT_TRUE(way[kLevels - 1]->statusOf("d"));
