@@ -38,7 +38,13 @@ class Tests(agent.AgentTest):
         self.location = self.location or self.add_location()["id"]
         self.agent.post("/api/v1/other_backups/adopt", storageLocationId=self.location, planUUID=uuid,
                         encryptionPassword=password)
-        return self.plan(uuid)
+        return self.without_schedule(uuid)
+
+    def without_schedule(self, uuid):
+        """At the full hour the plan's own run would take the place of the test's."""
+        plan = self.agent.put("/api/v1/backups", id=self.plan(uuid)["id"], scheduleJSON={"type": "Manual"})
+        wait_for(lambda: all("finishedTime" in each for each in self.activities(plan)), "the end of one that has begun")
+        return plan
 
     def plan(self, uuid):
         return next(plan for plan in self.agent.get("/api/v1/backups/all") if plan["planUUID"] == uuid and plan["active"])
@@ -199,7 +205,7 @@ class Tests(agent.AgentTest):
             self.assertEqual(len(self.agent.get("/api/v1/storageLocations/all")), 3)
             plans = [plan for plan in self.agent.get("/api/v1/backups/all") if plan["active"]]
             self.assertEqual(len(plans), 2)
-        plan = self.plan(uuid)
+        plan = self.without_schedule(uuid)
         self.location = plan["storageLocationId"]
         self.back_up(plan)
         self.assertEqual(sorted(self.records(uuid))[:1], dates)

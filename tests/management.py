@@ -182,7 +182,7 @@ class Tests(ManagementTest):
         restore = computer.command(
             "startRestoreJob", storageLocation=location, backupSetUUID=plan["planUUID"], selectedRelativePaths=["/"],
             backupRecordRelativePath=self.newest_record(here)["relativePath"], destinationPath=str(target),
-            overwriteOption="overwrite")
+            overwriteOption="overwrite", encryptedEncryptionPassword=group.seal("for all sets, also plain ones"))
         wait_for(lambda: any(each["type"] == "restore" and "finishedTime" in each for each in self.activities()),
                  "the restore to end")
         self.assertNotIn(restore, computer.answers, "too fast to be interrupted")

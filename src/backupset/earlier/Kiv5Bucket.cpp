@@ -97,6 +97,13 @@ std::string bucketsDirectory(const std::string& computerUUID) {
   return fmt::format("/{}/buckets", computerUUID);
 }
 
+// Version 5 removes it with a folder that it deletes: else the settings alone are lost.
+Result<bool> hasHead(const StorageLocationFS& slfs, const std::string& computerUUID, const std::string& bucketUUID,
+                     OpDelegate* opDelegate) {
+  return slfs.itemExistsAtRelativePath(fmt::format("/{}/bucketdata/{}/refs/heads/master", computerUUID, bucketUUID),
+                                       opDelegate);
+}
+
 }  // namespace
 
 Result<Kiv5Bucket> Kiv5Bucket::read(const StorageLocationFS& slfs, const std::string& computerUUID,
@@ -104,6 +111,16 @@ Result<Kiv5Bucket> Kiv5Bucket::read(const StorageLocationFS& slfs, const std::st
   // Files on this computer are named after it.
   if (!BackupSetPaths::isBackupSetUUID(bucketUUID))
     return fail(errorDomain, -1, fmt::format("not the UUID of a bucket: {:?}", bucketUUID));
+  auto bucket = readFile(slfs, computerUUID, bucketUUID, keySet, opDelegate);
+  if (bucket || StorageLocationFS::couldNotRead(bucket.error())) return bucket;
+  if (bucket.error().isNotFound() && !TRY(hasHead(slfs, computerUUID, bucketUUID, opDelegate))) return bucket;
+  LOG_ERROR("the settings of bucket {} are damaged: {}", bucketUUID, bucket.error());
+  if (auto recovered = TRY(recover(slfs, computerUUID, bucketUUID, keySet, opDelegate))) return *std::move(recovered);
+  return bucket;
+}
+
+Result<Kiv5Bucket> Kiv5Bucket::readFile(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                        const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate) {
   const std::string path = fmt::format("{}/{}", bucketsDirectory(computerUUID), bucketUUID);
   Bytes settings = TRY(slfs.contentsOfFileAtRelativePath(path, nullptr, opDelegate));
   if (textOf(settings).starts_with(kEncrypted))
@@ -151,7 +168,7 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
       LOG_WARN("ignoring {}/{}", directory, name);
       continue;
     }
-    auto bucket = read(slfs, computerUUID, name, keySet, opDelegate);
+    auto bucket = readFile(slfs, computerUUID, name, keySet, opDelegate);
     if (bucket)
       buckets.push_back(*std::move(bucket));
     else if (StorageLocationFS::couldNotRead(bucket.error()))
@@ -159,12 +176,10 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
     else
       damaged.emplace(name, bucket.error());
   }
-  // Version 5 removes what it deletes from here, too: else the settings alone are lost.
-  const std::string data = fmt::format("/{}/bucketdata", computerUUID);
-  const auto folders = TRY(slfs.itemsByNameIfPresent(data, opDelegate));
+  const auto folders = TRY(slfs.itemsByNameIfPresent(fmt::format("/{}/bucketdata", computerUUID), opDelegate));
   for (const auto& [name, item] : folders)
     if (BackupSetPaths::isBackupSetUUID(name) && !settings.contains(name) &&
-        TRY(slfs.itemExistsAtRelativePath(fmt::format("{}/{}/refs/heads/master", data, name), opDelegate)))
+        TRY(hasHead(slfs, computerUUID, name, opDelegate)))
       damaged.emplace(name, Error(errorDomain, -2, "it is missing"));
   for (const auto& [uuid, damage] : damaged) {
     LOG_ERROR("{}/{} is damaged: {}", directory, uuid, damage);

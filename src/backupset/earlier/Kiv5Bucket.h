@@ -40,15 +40,16 @@ struct Kiv5Bucket {
   std::optional<Date> vaultCreatedDate, plistDeletedDate;
   Json jsonRepresentation;  // the whole list: dates as whole seconds since 1970, data in base64
 
-  // A bucket that doesn't exist is -2.
+  // A bucket that doesn't exist is -2. Damaged settings are made whole from those that the newest backup has.
   static Result<Kiv5Bucket> read(const StorageLocationFS& slfs, const std::string& computerUUID,
                                  const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate);
-  // All of a computer. Damaged settings are made whole from those that the newest backup has; a folder that has neither
-  // is left out.
+  // All of a computer. A folder whose settings can't be made whole is left out.
   static Result<std::vector<Kiv5Bucket>> readAll(const StorageLocationFS& slfs, const std::string& computerUUID,
                                                  const KeySet& keySet, OpDelegate* opDelegate);
 
  private:
+  static Result<Kiv5Bucket> readFile(const StorageLocationFS& slfs, const std::string& computerUUID,
+                                     const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate);
   static Result<Kiv5Bucket> parse(const std::string& computerUUID, const std::string& bucketUUID, ByteView settings);
   static Result<std::optional<Kiv5Bucket>> recover(const StorageLocationFS& slfs, const std::string& computerUUID,
                                                    const std::string& bucketUUID, const KeySet& keySet,

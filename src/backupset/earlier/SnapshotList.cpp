@@ -24,7 +24,8 @@ Result<Snapshot> snapshotWithData(ByteView stored, const Decryptor* decryptor) {
 
 }  // namespace
 
-SnapshotList::SnapshotList(std::vector<Snapshot> snapshots) : snapshots_(std::move(snapshots)) {
+SnapshotList::SnapshotList(std::vector<Snapshot> snapshots, std::map<std::string, Error> damaged)
+    : snapshots_(std::move(snapshots)), damaged_(std::move(damaged)) {
   std::ranges::stable_sort(snapshots_, std::greater(), &Snapshot::creationDate);
 }
 
@@ -32,7 +33,7 @@ Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std
                                         const Decryptor* decryptor, size_t limit, OpDelegate* opDelegate) {
   using Read = std::optional<Result<Snapshot>>;  // damage is no failure
   std::vector<Snapshot> snapshots;
-  std::optional<Error> damage;
+  std::map<std::string, Error> damaged;
   const std::string directory = fmt::format("/{}/snapshots", planUUID);
   const auto groups = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
   for (const auto& [group, item] : groups | std::views::reverse) {
@@ -42,7 +43,7 @@ Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std
     for (const auto& name : files | std::views::keys)
       if (name.ends_with(".snapshot")) paths.push_back(fmt::format("{}/{}/{}", directory, group, name));
     while (!paths.empty()) {
-      if (limit > 0 && snapshots.size() == limit) return SnapshotList(std::move(snapshots));
+      if (limit > 0 && snapshots.size() == limit) return SnapshotList(std::move(snapshots), std::move(damaged));
       const size_t count = limit > 0 ? std::min(limit - snapshots.size(), paths.size()) : paths.size();
       const std::vector<std::string> next(paths.rbegin(), paths.rbegin() + static_cast<std::ptrdiff_t>(count));
       paths.resize(paths.size() - count);
@@ -58,12 +59,12 @@ Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std
         const Error& error = read[i]->error();
         if (error.code() == code::kWrongPassword) return fail(error);
         LOG_ERROR("leaving out damaged snapshot {}: {}", next[i], error);
-        if (!damage) damage = error;
+        damaged.emplace(next[i], error);
       }
     }
   }
-  if (snapshots.empty() && damage) return fail(*damage);
-  return SnapshotList(std::move(snapshots));
+  if (snapshots.empty() && !damaged.empty()) return fail(damaged.rbegin()->second);
+  return SnapshotList(std::move(snapshots), std::move(damaged));
 }
 
 Result<Snapshot> SnapshotList::snapshotAtRelativePath(const StorageLocationFS& slfs, const std::string& relativePath,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -17,7 +18,7 @@ class SnapshotList final {
  public:
   static constexpr std::string_view errorDomain = "SnapshotListErrorDomain";
 
-  explicit SnapshotList(std::vector<Snapshot> snapshots);
+  explicit SnapshotList(std::vector<Snapshot> snapshots, std::map<std::string, Error> damaged = {});
 
   // The newest ones up to the limit, if it isn't 0. No decryptor for a backup set that is not encrypted. Damaged
   // snapshots are left out, unless all are; one that can't be fetched fails the whole.
@@ -27,6 +28,7 @@ class SnapshotList final {
                                                  const Decryptor* decryptor, OpDelegate* opDelegate);
 
   std::span<const Snapshot> reverseChronoSnapshots() const { return snapshots_; }
+  const std::map<std::string, Error>& damaged() const { return damaged_; }  // those left out, by path
   // Null when there is none; so the others.
   const Snapshot* newestSnapshot() const { return snapshots_.empty() ? nullptr : &snapshots_.front(); }
 
@@ -45,6 +47,7 @@ class SnapshotList final {
 
  private:
   std::vector<Snapshot> snapshots_;
+  std::map<std::string, Error> damaged_;
 };
 
 }  // namespace kiv

@@ -153,7 +153,10 @@ Result<> SyncCommands::startRestore(const Json& props, const RSAKey& groupKey, E
               {"overwriteExistingFiles", json::text(props, "overwriteOption") == "overwrite"},
               {"destinationParams", {{"path", props["destinationPath"]}, {"restoreOption", "custom"}}}};
   json::setIfPresent(params, "encryptionPassword", encryptionPassword);
-  const Activity activity = TRY(startRestoreJob(server_, params));
+  // The service sends its password for plain sets, too.
+  const auto plan = backupPlanWithUUID(server_, backupSetUUID);
+  if (!plan && !plan.error().isNotFound()) return fail(plan.error());
+  const Activity activity = TRY(startRestoreJob(server_, params, plan && plan->active && plan->isEncrypted));
   restoreUUIDs_[locationDbId] = activity.uuid;
   return {};
 }

@@ -12,6 +12,9 @@ Result<> SnapshotMigrator::migrate() {
   const std::string storageClass = TRY(blobStorageClass());
   TRY(readFolders());
   const auto list = TRY(SnapshotList::read(job.slfs, job.plan.planUUID, job.decryptor, 0, job.opDelegate));
+  // What gets no record will never have one, and clean-up removes its data.
+  for (const auto& [path, error] : list.damaged())
+    job.errorOccurred(Error(errorDomain, -1, fmt::format("Kiv 6 backup {} is lost: {}", path, error.description())));
   uint64_t count = 0;
   for (const Snapshot& snapshot : list.reverseChronoSnapshots()) {
     TRY(shouldContinue(job.opDelegate));

@@ -28,6 +28,7 @@ struct FoundSet : OpenedLocation {
   std::string uuid;
   BackupSetPaths paths;
   std::string encryptionPassword;
+  bool mustBeEncrypted;
   SecretBytes encryptionKey;
   std::unique_ptr<Decryptor> decryptor;  // null for a set that is not encrypted
 };
@@ -35,7 +36,7 @@ struct FoundSet : OpenedLocation {
 // Of today's form, which version 6.0 has, too.
 Result<> openKeySet(KivServer& server, FoundSet& set) {
   auto keySet = openPlanKeySet(set.slfs, set.uuid, {}, server.secrets, &server.opDelegate(), set.encryptionPassword);
-  if (!keySet && keySet.error().isNotFound()) return {};
+  if (!keySet && keySet.error().isNotFound()) return set.mustBeEncrypted ? Result<>(fail(plainSetError())) : Result<>();
   if (keySet) set.encryptionKey = keySet->derivedEncryptionKey();
   std::tie(std::ignore, set.decryptor) = TRY(cryptorsFor(std::move(keySet)));
   return {};
@@ -190,7 +191,8 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
   auto opened = TRY(server.openLocation(storageLocationDbId));
   if (!opened.location.active) return failure("The storage location has been deleted.");
   TRY(server.plans.validateNoActiveBackupPlan(backupSetUUID, storageLocationDbId));
-  FoundSet set{std::move(opened), backupSetUUID, BackupSetPaths(backupSetUUID), encryptionPassword};
+  FoundSet set{std::move(opened), backupSetUUID, BackupSetPaths(backupSetUUID), encryptionPassword,
+               check == PasswordCheck::now && !encryptionPassword.empty()};
   const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(set.paths.directory(), &server.opDelegate()));
   FoundPlan found;
   switch (versionOfBackupSet(items)) {

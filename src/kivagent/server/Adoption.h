@@ -15,7 +15,8 @@ struct FoundPlan {
   std::optional<std::string> smtpPassword;
 };
 
-// A wrong password is -46. Where nobody waits for the answer, that of a version-5 set can be left to the first run.
+// A wrong password is -46, and a set that is not encrypted must be given none. Where one password is tried on all sets
+// and nobody waits for the answer, it can be left to the first run of those of version 5, and plain sets ignore it.
 enum class PasswordCheck { now, inFirstRun };
 Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                            const std::string& encryptionPassword, PasswordCheck check);

@@ -168,6 +168,7 @@ struct RestoreParams {
   std::string backupSetUUID;
   std::vector<std::string> selectedRelativePaths;
   bool namesWholePaths = false;  // in the activity: below the folder's own path
+  std::optional<bool> isEncrypted;
 };
 
 // Clients have two names for it.
@@ -225,9 +226,11 @@ Result<BackupRecord> recordOfSnapshot(const OpenedBackupSet& set, const std::str
   const auto volume = snapshot.snapshotVolumesByDiskIdentifier.find(*disk);
   if (volume == snapshot.snapshotVolumesByDiskIdentifier.end())
     return failure("volume not found in snapshot: " + *disk);
-  const Bytes data =
-      TRY(set.slfs.contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, opDelegate));
-  const BackupConfig config = TRY(BackupConfig::fromData(data));
+  const auto data =
+      set.slfs.contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, opDelegate);
+  if (!data && !data.error().isNotFound()) return fail(data.error());
+  // The job tells that it does without.
+  const BackupConfig config = BackupConfig::fromData(data.value_or(Bytes())).value_or(BackupConfig());
   BackupRecord record = snapshot.backupRecord(volume->second, "", config.blobStorageClass);
   record.backupPlanUUID = backupSetUUID;  // whatever the file says
   return record;
@@ -241,6 +244,9 @@ Result<Activity> restore(KivServer& server, RestoreParams params, const Json& do
   const std::string& relativePath = recordPath ? *recordPath : *snapshotPath;
   const RecordsInUse::Use use(server.recordsInUse, {params.storageLocationDbId, params.backupSetUUID, relativePath});
   auto set = TRY(openBackupSet(server, params.storageLocationDbId, params.backupSetUUID, encryptionPassword));
+  const bool planIsEncrypted = set.planDbId && TRY(server.plans.backupPlanWithDbId(*set.planDbId)).isEncrypted;
+  if (!set.decryptor && (planIsEncrypted || params.isEncrypted.value_or(!encryptionPassword.value_or("").empty())))
+    return fail(plainSetError());
   OpDelegate* const opDelegate = &server.opDelegate();
   BackupRecord record = recordPath
                             ? TRY(BackupRecordReader(set.slfs, params.backupSetUUID, set.decryptor.get())
@@ -255,14 +261,16 @@ Result<Activity> restore(KivServer& server, RestoreParams params, const Json& do
 
 }  // namespace
 
-Result<Activity> startRestoreJob(KivServer& server, const Json& params) {
+Result<Activity> startRestoreJob(KivServer& server, const Json& params, std::optional<bool> isEncrypted) {
   std::vector<std::string> paths;
   ReadDocument{params}("selectedRelativePaths", paths);
   if (auto path = json::text(params, "selectedRelativePath"); path && paths.empty()) paths.push_back(*std::move(path));
   if (paths.empty()) return failure("no selectedRelativePath or selectedRelativePaths given for restore job");
   const auto storageLocationDbId = storageLocationDbIdIn(params);
   if (!storageLocationDbId) return failure("missing storage location id");
-  return restore(server, {*storageLocationDbId, json::text(params, "planUUID").value_or(""), std::move(paths)}, params);
+  return restore(
+      server, {*storageLocationDbId, json::text(params, "planUUID").value_or(""), std::move(paths), false, isEncrypted},
+      params);
 }
 
 Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params) {
@@ -293,6 +301,7 @@ Result<Activity> startKiv5RestoreJob(KivServer& server, const Json& params) {
   request.planDbId = TRY(activePlanDbId(server, *storageLocationDbId, folder.computerUUID));
   request.encryptionPassword = folder.encryptionPassword;
   BackupRecord& record = request.backupRecord;
+  record.isComplete = true;  // for all that the request tells, which names only a tree
   record.copiedFromCommit = true;
   record.backupFolderUUID = folder.bucketUUID;
   record.backupPlanUUID = folder.computerUUID;

@@ -33,6 +33,12 @@ Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocation
   return set;
 }
 
+Error plainSetError() {
+  return {KivServer::errorDomain, -1,
+          "The backup set should be encrypted, but its encryptedkeyset.dat file is missing: somebody may have replaced "
+          "it. If it really is not encrypted, give no password, and first delete an encrypted plan that uses it."};
+}
+
 // --- Browsing ---
 
 // As stored. It tells who finds only the storage location what the folder is.
@@ -44,15 +50,15 @@ static Result<Json> backupFolderJSON(const OpenedBackupSet& set, const std::stri
     LOG_WARN("backup folder json file missing: {}", path);
     return Json{{"uuid", backupFolderUUID}};
   }
-  Bytes text = TRY(std::move(content));
+  if (!content) return fail(content.error());
   if (set.decryptor)
-    text = TRY(set.decryptor->decrypt(text, true));
-  else if (textOf(text).starts_with(envelope::kMagic))
+    content = set.decryptor->decrypt(*content, true);
+  else if (textOf(*content).starts_with(envelope::kMagic))
     return failure("backupfolder.json is encrypted but encryptedkeyset.dat file is missing");
-  auto json = json::parse(text);
-  if (!json)
-    return fail(json.error().errorWithModifiedDescription(fmt::format("{}: {}", path, json.error().description())));
-  return json;
+  auto json = content ? json::parse(*content) : fail(content.error());
+  if (json && json->is_object()) return json;
+  LOG_ERROR("{} is damaged: {}", path, json ? "not an object" : json.error().description());
+  return Json{{"uuid", backupFolderUUID}};
 }
 
 // Those that came from a folder of version 5 stand under its UUID.

@@ -18,6 +18,8 @@ struct OpenedBackupSet : OpenedLocation {
 };
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword);
+// For a set without keys that should have some. Who can write to its location can put a plain one in its place.
+Error plainSetError();
 
 // The top level of a set: its folders. Of one that an earlier version made, its snapshots up to the limit, or the
 // settings of its buckets.

@@ -132,21 +132,27 @@ Result<> takeFolderUUIDs(BackupPlan& plan) {
 
 Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   BackupPlan plan = BackupPlan::fromJSON(document);
+  if (document.contains("scheduleJSON") && !json::object(document, "scheduleJSON"))
+    return failure(R"("scheduleJSON" is not an object such as {"type": "Manual"})");
+  const bool isPartial = plan.planDbId && !document.contains("planUUID");
   // What the document leaves out stays, or is as in any new plan: without retention rules nothing would be kept.
   Json complete;
   if (plan.planDbId) {
     const BackupPlan stored = TRY(server.plans.backupPlanWithDbId(*plan.planDbId));
     // A client may not know yet that the plan was deleted. Its keys are gone.
     if (!stored.active) return failure("The backup plan has been deleted.");
-    // What a plan can do without, such as a script or a budget, is taken away by leaving it out.
-    complete = BackupPlan::fromJSON({{"storageLocationId", 0}}).toJSON();
+    // A whole document takes away what a plan can do without, such as a script or a budget, by leaving it out.
     Json before = stored.toJSON();
+    complete = isPartial ? before : BackupPlan::fromJSON({{"storageLocationId", 0}}).toJSON();
     for (auto& [key, value] : complete.items()) value = std::move(before[key]);
   } else {
     complete = BackupPlan::withDefaults().toJSON();
     complete.erase("backupFolderPlansByUUID");
   }
-  complete.update(document);
+  if (isPartial)  // also within the schedule and the folders, where null removes a thing as well
+    for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
+  else
+    complete.update(document);
   plan = BackupPlan::fromJSON(complete);
   TRY(takeFolderUUIDs(plan));
   TRY(BackupPlanSchedule::check(plan.scheduleJSON));

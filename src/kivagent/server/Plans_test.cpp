@@ -71,20 +71,37 @@ TEST_F(PlansTest, StaleCopyOfAClientResetsNothing) {
   EXPECT_TRUE(saved.backupSetIsInitialized);
   EXPECT_TRUE(saved.isEncrypted);
 
-  // A document may have no more than what is to change, and is without what is taken away.
-  Json document = saved.toJSON();
-  document["retainAll"] = false;
-  document["preflightScript"] = "script";
-  Json expected = valueOf(saveBackupPlan(*server_, document)).toJSON();
-  const auto renamed = valueOf(saveBackupPlan(*server_, {{"id", *plan.planDbId}, {"name", "Newest name"}}));
-  expected["name"] = "Newest name";
-  expected["updateTime"] = renamed.toJSON()["updateTime"];
-  for (const char* removed : {"preflightScript", "noBackupsAlertDays"}) expected.erase(removed);
-  EXPECT_EQ(renamed.toJSON(), expected);
-
   valueOf(deleteBackupPlan(*server_, *plan.planDbId));
   EXPECT_THAT(save(stale), HasSubstr("deleted"));
   EXPECT_THAT(server_->plans.activeBackupPlans().value(), IsEmpty());
+}
+
+TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
+  Json document = addPlan().toJSON();
+  document.update({{"retainAll", false}, {"preflightScript", "script"}, {"budgetGB", 5}, {"objectLockDays", 30}});
+  Json expected = valueOf(saveBackupPlan(*server_, document)).toJSON();
+  const auto expectAfter = [&](Json change) {
+    change["id"] = expected["id"];
+    const Json saved = valueOf(saveBackupPlan(*server_, change)).toJSON();
+    expected["updateTime"] = saved["updateTime"];
+    EXPECT_EQ(saved, expected) << change;
+  };
+  expected["threadCount"] = 3;
+  expectAfter({{"threadCount", 3}});
+  expected.erase("budgetGB");
+  expectAfter({{"budgetGB", nullptr}});
+  const std::string folder = expected["backupFolderPlansByUUID"].begin().key();
+  expected["backupFolderPlansByUUID"][folder]["wildcardExcludes"] = {"*.iso"};
+  expectAfter({{"backupFolderPlansByUUID", {{folder, {{"wildcardExcludes", {"*.iso"}}}}}}});
+  expected["backupFolderPlansByUUID"].erase(folder);
+  expectAfter({{"backupFolderPlansByUUID", {{folder, nullptr}}}});
+
+  // A whole document is without what is taken away.
+  for (const char* removed : {"preflightScript", "noBackupsAlertDays", "objectLockDays"}) expected.erase(removed);
+  expectAfter({{"planUUID", expected["planUUID"]}, {"name", expected["name"]}});
+
+  for (const Json& schedule : {Json("Manual"), Json()})
+    EXPECT_THAT(save({{"id", expected["id"]}, {"scheduleJSON", schedule}}), HasSubstr("scheduleJSON"));
 }
 
 TEST_F(PlansTest, DeletedPlanLeavesOnlyItsData) {

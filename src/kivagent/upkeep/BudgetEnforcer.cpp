@@ -16,11 +16,7 @@ using UnknownObjects = BackupSetCleaner::UnknownObjects;
 Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
   if (!plan_.budgetGB && !plan_.budgetDollars) return fail(errorDomain, -1, "no budget configured");
   TRY(writeStoredSize("before"));
-  if (!TRY(deleteUnreferencedData(UnknownObjects::stay, opDelegate))) {
-    // And so it would go on to the last record.
-    environment_.writeLine("Not enforcing the budget: deleting backup records would free nothing now");
-    return {};
-  }
+  const bool canRemove = TRY(deleteUnreferencedData(UnknownObjects::stay, opDelegate));
   if (!plan_.budgetGB) {
     if (storageLocation_.providerType != "s3")
       return fail(errorDomain, -1,
@@ -28,6 +24,13 @@ Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
     const std::string regionName = storageLocation_.regionName.value_or("");
     region_ = AWSRegion::regionWithName(regionName);
     if (!region_) return fail(errorDomain, -1, "unknown AWS region: " + regionName);
+  }
+  if (!canRemove) {
+    // And so it would go on to the last record.
+    environment_.writeLine("Not enforcing the budget: deleting backup records would free nothing now");
+    if (TRY(used(Files::all)) <= limit()) return {};
+    return fail(errorDomain, -1,
+                "The budget is exceeded, and can't be enforced while some backup records can't be read in full");
   }
   // No record may go for what no record needs.
   if (TRY(used(Files::all)) > limit()) TRY(deleteUnreferencedData(UnknownObjects::ofThisVersionGo, opDelegate));

@@ -26,7 +26,8 @@ class BudgetEnforcer final {
         storageLocation_(std::move(storageLocation)),
         environment_(std::move(environment)) {}
 
-  // That nothing more may be deleted is no failure. A backup record that can't be read is one, and then all stay.
+  // That nothing more may be deleted is no failure. A backup record that can't be read is one, and then all stay. So is
+  // a budget that is exceeded while clean-up has to wait.
   Result<> enforceBudget(OpDelegate* opDelegate);
 
  private:

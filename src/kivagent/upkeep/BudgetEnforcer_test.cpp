@@ -97,7 +97,7 @@ TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {
   execute("UPDATE pack_files SET locked_until = NULL");
 
   execute("UPDATE backup_records SET unreadable = 1 WHERE relative_path = '" + oldest + "'");
-  ASSERT_TRUE(enforce());
+  EXPECT_FALSE(enforce()) << "the budget is exceeded";
   EXPECT_THAT(records("A"), SizeIs(3)) << "nobody knows what the unreadable one needs";
   EXPECT_THAT(lines_, Contains(HasSubstr("Not enforcing the budget")));
   execute("UPDATE backup_records SET unreadable = 0");
