@@ -1,0 +1,458 @@
+#!/usr/bin/python3
+"""With real agents, no error means that nothing is missing:  omissions.py PATH-OF-KivAgent [TEST...]
+
+What a backup could leave out, clean-up remove or a restore believe without a word, and what must cost no more than itself.
+"""
+import contextlib
+import ctypes
+import grp
+import json
+import os
+import pathlib
+import pwd
+import shutil
+import subprocess
+import stat
+import sys
+import tempfile
+import threading
+import time
+import unittest
+import uuid
+
+import agent
+import backupset
+import earliersets
+from agent import wait_for
+from backupset import BackupSet
+
+NOBODY = 65534
+
+
+def keep_mounts_to_ourselves():
+    new_namespace = 0x20000
+    return ctypes.CDLL(None).unshare(new_namespace) == 0 and subprocess.run(["mount", "--make-rprivate", "/"]).returncode == 0
+
+
+MAY_MOUNT = keep_mounts_to_ourselves()
+
+
+class OmissionTest(agent.AgentTest):
+    def begin(self, plan, mode=None):
+        number = len(self.activities(plan))
+        self.agent.post("/api/v1/backups/start", backupPlanId=plan["id"], validate=mode == "validate",
+                        applyRetentionRulesOnly=False, cleanupOnly=mode == "cleanup")
+        wait_for(lambda: len(self.activities(plan)) > number, "the start of a run")
+        return self.activities(plan)[0]
+
+    def errors(self, activity):
+        """After its end, which is no abort."""
+        ended = self.wait_for_end(activity["uuid"])
+        self.assertFalse(ended.get("aborted"), ended)
+        lines = [line for line in self.log(ended).splitlines() if "Error: " in line]
+        self.assertEqual(len(lines), ended["errorCount"], lines)
+        return lines
+
+    def run_plan(self, plan, mode=None):
+        return self.errors(self.begin(plan, mode))
+
+    def log(self, activity):
+        return pathlib.Path(activity["activityLogPath"]).read_text()
+
+    def start_restore(self, plan, record=None, path="/", **parameters):
+        """By default from the newest record. Returns the activity and the destination."""
+        destination = self.directory / str(uuid.uuid4())
+        if "snapshotRelativePath" not in parameters:
+            parameters["backupRecordRelativePath"] = record or self.records(plan)[-1]
+        return self.agent.post("/api/v2/restore", storageLocationId=plan["storageLocationId"], planUUID=plan["planUUID"],
+                               selectedRelativePaths=[path], destinationParams={"path": str(destination)},
+                               **parameters), destination
+
+    def restored(self, plan, record=None, **parameters):
+        activity, destination = self.start_restore(plan, record, **parameters)
+        self.assertEqual(self.errors(activity), [])
+        return destination
+
+    def files(self, plan, pattern):
+        return {path for path in (self.store / plan["planUUID"]).glob(pattern) if path.is_file()}
+
+    def records(self, plan):
+        """Oldest first."""
+        return sorted(f"/{path.relative_to(self.store)}" for path in self.files(plan, "**/*.backuprecord"))
+
+    def delete_record(self, plan, record):
+        _, _, _, folder, _, high, low = record.removesuffix(".backuprecord").split("/")
+        self.agent.delete(f"/api/v1/backupRecords/{plan['storageLocationId']}/{plan['planUUID']}/{folder}/{int(high + low)}")
+
+    def write(self, name, content=None):
+        (self.source / name).parent.mkdir(parents=True, exist_ok=True)
+        (self.source / name).write_bytes(content or name.encode())
+
+    @contextlib.contextmanager
+    def away(self, paths):
+        contents = {path: path.read_bytes() for path in paths}
+        self.assertTrue(contents)
+        for path in contents:
+            path.unlink()
+        yield
+        for path, content in contents.items():
+            path.write_bytes(content)
+
+    def adopt(self, set_uuid, **parameters):
+        self.agent.post("/api/v1/other_backups/adopt", storageLocationId=self.location, planUUID=set_uuid, **parameters)
+        plan = next(each for each in self.agent.get("/api/v1/backups/all") if each["planUUID"] == set_uuid and each["active"])
+        return self.agent.put("/api/v1/backups", **plan | {"scheduleJSON": {"type": "Manual"}})
+
+    def setUp(self):
+        super().setUp()
+        self.location = self.add_location()["id"]
+
+    def add_plan(self, *arguments, **fields):
+        return super().add_plan(*arguments, location={"id": self.location}, **fields)
+
+
+class Changes(OmissionTest):
+    def test_what_the_script_writes_and_what_changes_in_a_pause(self):
+        self.write("dumps/dump")
+        self.write("other/file")
+        scripts = self.enterContext(tempfile.TemporaryDirectory(dir=pathlib.Path.home()))  # not where all may write
+        script = pathlib.Path(scripts) / "script"
+        script.write_text(f"#!/bin/sh\ndate +%N >'{self.source}/dumps/dump'\n")
+        script.chmod(0o700)
+        plan = self.add_plan(preflightScript=str(script))
+        for _ in range(2):
+            self.back_up(plan)
+        self.agent.post("/api/v1/backups/pauseAll", resumeDate=int(time.time()) + 3600)
+        activity = self.begin(plan)
+        wait_for(lambda: "pauseReason" in self.activities(plan)[0], "the pause")
+        self.write("other/file", b"in the pause")
+        self.agent.post("/api/v1/backups/resumeAll")
+        self.assertEqual(self.errors(activity), [])
+        self.assert_stored(plan)
+
+
+@unittest.skipUnless(MAY_MOUNT, "no right to mount")
+class Volumes(OmissionTest):
+    def mount(self, *command, user=None):
+        """The last word is where."""
+        if not os.path.exists(command[-1]):
+            os.mkdir(command[-1])
+        if subprocess.run(command, user=user, group=user).returncode != 0:
+            self.skipTest(f"{command[0]} can't mount")
+        self.addCleanup(self.unmount, command[-1])
+
+    def unmount(self, path):
+        subprocess.run(["umount", "--lazy", path], stderr=subprocess.DEVNULL)
+
+    def begin_slowly(self, folders):
+        """A run that has opened its folders and is paused."""
+        folders = {str(uuid.uuid4()).upper(): folder for folder in folders}
+        plan = self.agent.put("/api/v1/backups", storageLocationId=self.location, scheduleJSON={"type": "Manual"},
+                              threadCount=1, cpuUsage=5, backupFolderPlansByUUID=folders)
+        activity = self.begin(plan)
+        wait_for(lambda: self.activities(plan)[0]["countOfFiles"] > 0, "some progress")
+        self.agent.post("/api/v1/backups/pauseAll", resumeDate=int(time.time()) + 3600)
+        wait_for(lambda: "pauseReason" in self.activities(plan)[0], "the pause")
+        self.assertEqual(self.records(plan), [], "too fast")
+        return plan, activity
+
+    def resume(self):
+        time.sleep(1.5)  # for the agent to hear of what was mounted
+        self.agent.post("/api/v1/backups/resumeAll")
+
+    def test_a_disk_that_forgets_inode_numbers(self):
+        image = self.directory / "image"
+        subprocess.run(["truncate", "-s", "64M", image], check=True)
+        subprocess.run(["mkfs.exfat", image], check=True, stdout=subprocess.DEVNULL)
+        self.mount("mount", "-t", "exfat-fuse", "-o", "loop", image, self.source)
+        for outer in range(4):
+            for inner in range(300):  # more than stay open
+                self.write(f"{outer}/{inner}/file")
+        plan = self.add_plan()
+        ended = threading.Event()
+
+        def forget():
+            while not ended.wait(0.02):
+                subprocess.run(["mount", "-i", "-o", "remount", self.source], check=True)
+        forgetting = threading.Thread(target=forget)
+        forgetting.start()
+        try:
+            self.back_up(plan)
+        finally:
+            ended.set()
+            forgetting.join()
+        self.assertEqual(self.newest_record(plan)["node"]["containedFilesCount"], 1200)
+
+    def test_only_a_volume_that_is_read_ends_the_run(self):
+        self.make_files(200)
+        drive, late = self.directory / "drive", self.directory / "late"
+        self.mount("bindfs", self.source, drive)
+        others = [{"diskIdentifier": volume["diskIdentifier"]} for volume in self.agent.get("/api/v1/computer/volumes")
+                  if volume["mountPoint"] != str(drive)]
+        for goes in late, drive:
+            _, activity = self.begin_slowly([{"allDrives": True, "excludedDrives": others}])
+            self.mount("bindfs", self.store, late)
+            time.sleep(1.5)
+            self.unmount(late)
+            self.unmount(goes)
+            self.resume()
+            ended = self.wait_for_end(activity["uuid"])
+            self.assertEqual(ended.get("abortReason"), "aborted because drive unmounted" if goes == drive else None)
+
+    def test_the_volume_of_one_user_takes_only_its_folder_along(self):
+        self.make_files(200)
+        if subprocess.run(["test", "-x", agent.PROGRAM], user=NOBODY).returncode != 0:
+            self.skipTest("users can't reach the programs")
+        volume, device = self.directory / "volume", self.directory / "fuse"
+        self.directory.chmod(0o755)
+        volume.mkdir()
+        os.chown(volume, NOBODY, NOBODY)
+        # Not every computer lets its users mount; here they may.
+        os.mknod(device, stat.S_IFCHR, os.makedev(10, 229))
+        device.chmod(0o666)
+        self.mount("mount", "--bind", device, "/dev/fuse")
+        self.mount("bindfs", "--no-allow-other", self.source, volume, user=NOBODY)
+        plan, activity = self.begin_slowly([{"localPath": str(volume)}, {"localPath": str(self.source)}])
+        self.unmount(volume)
+        self.resume()
+        self.assertIn("Volume not mounted", self.errors(activity)[-1])
+        self.assertEqual(len(self.records(plan)), 1)
+        self.assert_stored(plan)
+
+    def test_a_mount_point_is_no_pattern(self):
+        self.write("file")
+        self.mount("mount", "-t", "tmpfs", "none", self.source / "*")
+        self.write("*/not kept")
+        plan = self.add_plan()
+        self.back_up(plan)
+        self.assertEqual(os.listdir(self.restored(plan)), ["file"])
+
+
+class AbsentPacks(OmissionTest):
+    def test_clean_up_waits_for_trees_as_long_as_records_need_them(self):
+        for comes_back in True, False:
+            with self.subTest(comes_back):
+                self.write("old/file", os.urandom(1000))
+                plan = self.add_plan()
+                self.back_up(plan)
+                trees, data = self.files(plan, "treepacks/*/*"), self.files(plan, "blobpacks/*/*")
+                self.write("new", os.urandom(1000))
+                self.back_up(plan)  # its root is in another pack
+                self.delete_record(plan, self.records(plan)[0])
+                (record,) = self.records(plan)
+                shutil.rmtree(self.source / "old")
+                with self.away(trees):
+                    self.assertEqual(self.run_plan(plan, "validate"), [])
+                    self.clean_up(plan, data)
+                if comes_back:
+                    self.clean_up(plan, data)
+                    self.assertTrue((self.restored(plan, record) / "old/file").exists())
+                    self.assertNotIn("skipped", self.log(self.activities(plan)[0]))
+                else:
+                    os.remove(*trees)
+                self.delete_record(plan, record)
+                self.clean_up(plan, data)
+                self.assertFalse(any(path.exists() for path in data))
+
+    def clean_up(self, plan, old_files):
+        for path in filter(pathlib.Path.exists, old_files):
+            os.utime(path, (0, 0))  # young ones are spared anyway
+        self.assertEqual(self.run_plan(plan, "cleanup"), [])
+
+    def test_trees_of_version_5(self):
+        self.write("old/file", os.urandom(100_000))
+        made = earliersets.call("kiv5", self.store, self.source, "--password", "p")
+        plan = {"planUUID": made["computerUUID"]}
+        trees, data = self.files(plan, "packsets/*-trees/*"), self.files(plan, "objects/**/*")
+        self.write("new")
+        earliersets.call("kiv5", self.store, self.source, "--password", "p")
+        shutil.rmtree(self.source / "old")
+        plan = self.adopt(plan["planUUID"], encryptionPassword="p")
+        with self.away(trees):
+            self.assertIn("is lost", *self.run_plan(plan))  # the first commit
+        self.clean_up(plan, data)
+        self.assertNotIn("skipped", self.log(self.activities(plan)[0]))
+        self.assertTrue((self.restored(plan, self.records(plan)[0]) / "old/file").exists())
+
+    def test_kept_files_outlast_a_run_that_can_not_read_them(self):
+        @contextlib.contextmanager
+        def unreadable(paths):
+            with self.away(paths):
+                for path in paths:
+                    path.mkdir()
+                yield
+                for path in paths:
+                    path.rmdir()
+        cases = [(trouble, "treepacks", mode) for trouble in (unreadable, self.away) for mode in (None, "validate")]
+        for trouble, packs, mode in cases + [(self.away, "blobpacks", "validate")]:
+            with self.subTest(f"{trouble.__name__} {packs} {mode}"):
+                plan = self.plan_with_kept_files()
+                with trouble(self.files(plan, f"{packs}/*/*")):
+                    self.write("directory/meanwhile")
+                    self.assertIn("the next run tries again", "".join(self.run_plan(plan, mode)))
+                (self.source / "directory/meanwhile").unlink()
+                self.assertEqual(self.run_plan(plan), [])
+                for name in "kept", "directory/kept", "gone/kept", "directory/stays", "directory/meanwhile":
+                    self.assertEqual(self.restored(plan, path=f"/{name}").read_text(), name)
+
+    def test_what_is_lost_for_good_is_told_and_ends_no_backups(self):
+        for packs, count in ("treepacks", 1), ("treepacks", 2), ("blobpacks", 1):  # the first has the deleted directory
+            with self.subTest(f"{count} {packs}"):
+                plan = self.plan_with_kept_files()
+                for path in sorted(self.files(plan, f"{packs}/*/*"), key=os.path.getmtime)[:count]:
+                    path.unlink()
+                self.write("directory/new")
+                self.assertIn("the next run tries again", "".join(self.run_plan(plan, "validate")))
+                self.assert_stored(plan)
+                self.assertIn("only earlier records have them", "".join(self.run_plan(plan)))
+                self.assertEqual(self.run_plan(plan), [])
+                self.assertTrue((self.restored(plan) / "directory/new").exists())
+
+    def plan_with_kept_files(self):
+        shutil.rmtree(self.source)
+        for name in "kept", "directory/kept", "directory/stays", "gone/kept":
+            self.write(name)
+        plan = self.add_plan(keepDeletedFiles=True)
+        self.back_up(plan)
+        shutil.rmtree(self.source / "gone")
+        for name in "kept", "directory/kept":
+            (self.source / name).unlink()
+        self.back_up(plan)
+        return plan
+
+    def test_a_budget_that_is_held_up(self):
+        plan = self.add_plan(budgetGB=1)
+        for _ in range(2):
+            self.write("file", os.urandom(100_000))
+            self.back_up(plan)
+        (self.store / self.records(plan)[0][1:]).write_bytes(b"damaged")
+        self.agent.post("/api/v1/backups/clearCache", backupPlanId=plan["id"])
+        self.assertEqual(self.run_plan(plan), [])
+        self.agent.put("/api/v1/backups", **plan | {"budgetGB": 0.00015})
+        self.assertIn("The budget is exceeded", "".join(self.run_plan(plan)))
+
+
+class Restores(OmissionTest):
+    def change_record(self, plan, change):
+        """The newest of a plain set."""
+        path = self.records(plan)[-1]
+        record = BackupSet(self.store / plan["planUUID"]).record(path)
+        change(record)
+        (self.store / path[1:]).write_bytes(backupset.compress(json.dumps(record).encode()))
+        self.agent.post("/api/v1/backups/clearCache", backupPlanId=plan["id"])
+
+    def test_a_plain_set_in_the_place_of_an_encrypted_one(self):
+        self.write("file")
+        plan = self.add_plan("secret")
+        self.back_up(plan)
+        shutil.rmtree(self.store / plan["planUUID"])
+        backupset.Writer(self.store / plan["planUUID"], self.source)
+        (self.store / plan["planUUID"] / "backupplan.json").write_text(json.dumps(plan | {"isEncrypted": False}))
+        self.agent.post("/api/v1/backups/clearCache", backupPlanId=plan["id"])
+        self.assert_refused(-1, self.start_restore, plan)
+        self.agent.delete(f"/api/v1/backups/{plan['id']}")
+        self.assert_refused(-1, self.start_restore, plan, encryptionPassword="secret")
+        self.assert_refused(-1, self.adopt, plan["planUUID"], encryptionPassword="secret")
+        self.assert_same_tree(self.source, self.restored(plan))
+        self.adopt(plan["planUUID"])
+
+    def test_one_password_for_all_sets_of_version_5_settings(self):
+        self.write("file")
+        plain = str(uuid.uuid4()).upper()
+        request = earliersets.call("library", self.directory, "--password", "p", "--target", f"file://{self.store}", plain)
+        earliersets.call("kiv60", self.store, self.source, "--uuid", plain)
+        self.assertEqual(self.agent.post("/api/v1/loadKiv5Settings", **request)["errors"], [])
+        self.assertEqual([each["isEncrypted"] for each in self.agent.get("/api/v1/backups/all")], [False])
+
+    def test_encrypted_objects_that_changed_places(self):
+        for name in "a", "b":
+            self.write(name, os.urandom(1000))
+        plan = self.add_plan("secret")
+        self.back_up(plan)
+        (pack,) = self.files(plan, "blobpacks/*/*")
+        content = pack.read_bytes()
+        pack.write_bytes(content[len(content) // 2:] + content[:len(content) // 2])
+        activity, destination = self.start_restore(plan)
+        self.assertEqual(len(self.errors(activity)), 2)
+        self.assertEqual(os.listdir(destination), [])
+
+    def test_a_backup_that_never_finished(self):
+        self.write("file")
+        plan = self.add_plan()
+        self.back_up(plan)
+        for is_complete in True, False:
+            self.change_record(plan, lambda record: record.update(isComplete=is_complete))
+            activity, _ = self.start_restore(plan)
+            self.assertEqual(self.errors(activity), [])
+            self.assertEqual("never finished" in self.log(activity), not is_complete)
+
+    @unittest.skipUnless(os.geteuid() == 0, "no right to give files away")
+    def test_user_and_group_are_looked_up_each_on_its_own(self):
+        self.write("file")
+        plan = self.add_plan()
+        self.back_up(plan)
+        for user, group, owner in ((pwd.getpwuid(NOBODY).pw_name, "no such group", (NOBODY, 1235)),
+                                   ("no such user", grp.getgrgid(NOBODY).gr_name, (1234, NOBODY))):
+            self.change_record(plan, lambda record: record["node"].update(userName=user, groupName=group,
+                                                                          mac_st_uid=1234, mac_st_gid=1235))
+            status = self.restored(plan).stat()
+            self.assertEqual((status.st_uid, status.st_gid), owner)
+
+    def test_a_small_file_unpacks_to_no_more_than_a_chunk(self):
+        self.write("file")
+        plan = self.add_plan(folder=self.source / "file")
+        self.back_up(plan)
+        data = bytes(50_000_001)
+        for kind in 1, 2:
+            stored, path = backupset.compress(data, kind), f"/{plan['planUUID']}/large"
+            (self.store / path[1:]).write_bytes(stored)
+            self.change_record(plan, lambda record: record["node"]["dataBlobLocs"][0].update(
+                blobIdentifier=backupset.blob_identifier(None, data), isPacked=False, relativePath=path, offset=0,
+                length=len(stored), compressionType=kind))
+            for size, errors in (10, 1), (len(data), 0):
+                self.change_record(plan, lambda record: record["node"].update(itemSize=size))
+                self.assertEqual(len(self.errors(self.start_restore(plan)[0])), errors)
+
+
+class SmallFiles(OmissionTest):
+    def test_a_damaged_name_of_a_folder(self):
+        self.write("file")
+        for password in None, "secret":
+            plan = self.add_plan(password)
+            self.back_up(plan)
+            (path,) = self.files(plan, "backupfolders/*/backupfolder.json")
+            path.write_bytes(path.read_bytes()[:-5])
+            groups = self.agent.post("/api/v1/snapshotGroups", storageLocationId=self.location, backupSetUUID=plan["planUUID"])
+            self.assertEqual(groups, {"backupFolderInfos": [{"uuid": path.parent.name}]})
+
+    def test_damaged_settings_of_a_folder_of_version_5(self):
+        self.write("file")
+        plan = self.adopt(earliersets.call("kiv5", self.store, self.source, "--password", "p")["computerUUID"],
+                          encryptionPassword="p")
+        self.back_up(plan)
+        (path,) = self.files(plan, "buckets/*-*")
+        for damage in lambda: path.write_bytes(b"damaged"), path.unlink:
+            damage()
+            self.assert_same_tree(self.source, self.restored(plan, self.records(plan)[0]))
+
+    def test_version_6_without_its_configuration(self):
+        self.write("file")
+        made = earliersets.call("kiv60", self.store, self.source, "--password", "p")
+        path = self.store / made["planUUID"] / "backupconfig.json"
+        for damage in lambda: path.write_bytes(b"damaged"), path.unlink:
+            damage()
+            self.assert_same_tree(self.source, self.restored(
+                made | {"storageLocationId": self.location}, snapshotRelativePath=made["relativePath"],
+                selectedDiskIdentifier=next(iter(made["volumes"])), encryptionPassword="p"))
+
+    def test_a_damaged_snapshot_of_version_6_is_an_error_of_the_takeover(self):
+        self.write("file")
+        made = earliersets.call("kiv60", self.store, self.source, "--disk", "ROOT", "--select", self.source, "--damaged")
+        plan = self.adopt(made["planUUID"])
+        self.assertIn(".snapshot is lost", "".join(self.run_plan(plan)))
+        self.assertEqual(self.run_plan(plan), [])
+
+
+if __name__ == "__main__":
+    agent.PROGRAM = sys.argv.pop(1)
+    unittest.main()
