@@ -4,7 +4,8 @@
 This is also the format's documentation for whoever has only the storage left. With Python 3, the packages
 python3-cryptography and python3-lz4, the set's folder and its password, this file alone brings the data back:
 
-    backupset.py restore SETDIR TARGET [--password P]     writes the newest complete backup into a new folder
+    backupset.py restore SETDIR TARGET [--password P]     writes the newest complete backup into a new folder, and
+                                                          says how to get the set's other folders
     backupset.py compare SETDIR SOURCE [--password P]     says where that backup differs from a folder
     backupset.py check SETDIR [--password P]              reads everything that complete backups need
     backupset.py write SETDIR SOURCE [--password P] ...   makes a new set of a folder, to test other readers with
@@ -40,6 +41,7 @@ import hmac
 import io
 import json
 import os
+import shlex
 import shutil
 import stat
 import struct
@@ -407,6 +409,15 @@ class BackupSet:
                 return record
         raise ValueError("the set has no complete backup record")
 
+    def other_folders(self, record):
+        """Yields the newest complete record of each folder but this record's, after its path."""
+        done = {record["backupFolderUUID"]}
+        for path in self.record_paths():
+            folder = path.split("/")[-4]
+            if folder not in done and (other := self.record(path))["isComplete"]:
+                done.add(folder)
+                yield path, other
+
     def restore(self, node, target):
         """Writes a node and all below it, and yields what went wrong."""
         if node.get("treeBlobLoc"):
@@ -730,6 +741,11 @@ def run(options):
         record = backup_set.newest_complete_record()
     action = {"restore": backup_set.restore, "compare": backup_set.compare}[options.command]
     yield from action(record["node"], options.folder)
+    if options.command == "restore":
+        print(f"That was {record.get('localPath')}.")
+        for path, other in backup_set.other_folders(record):
+            print(f"The set also has {other.get('localPath')}. For that, give another target and:")
+            print(f"  --record {shlex.quote(backup_set.root + path)}")
 
 
 def main():
