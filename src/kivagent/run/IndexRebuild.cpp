@@ -118,7 +118,7 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   TRY(loaded);
   BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir(run));
   writeOutcome(run, loader);
-  // A directory that is taken over unchanged would hand them on to the new record.
+  // A directory that is taken over unchanged would still lack its absent trees in the new record.
   if (!TRY(prepared.index->directoriesOfAbsentTrees()).empty()) run.changes.addSubtreeRealPath("/");
   return {};
 }
