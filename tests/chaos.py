@@ -539,7 +539,8 @@ class Earlier(Chaos):
         else:
             made = earliersets.call("kiv60", self.store, self.source, "--disk", "ROOT", "--select", self.source)
         plan = {"planUUID": made.get("planUUID") or made["computerUUID"], "storageLocationId": location["id"]}
-        self.back_up(self.find_plan(plan, password))
+        # When the clock moves, the plan's own hourly run would take the place of one that is waited for.
+        self.back_up(self.agent.put("/api/v1/backups", id=self.find_plan(plan, password)["id"], scheduleJSON={"type": "Manual"}))
         return self.find_plan(plan, password)  # its folders are known now
 
 
