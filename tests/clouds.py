@@ -87,7 +87,7 @@ class Cloud:
         plan = self.add_plan("secret")
         self.ask("PUT", "/delay", 100)
         self.start_backup(plan)
-        agent.wait_for(lambda: self.ask("GET", "/count") > 15, "some uploads")
+        agent.wait_for(lambda: self.activities(plan) and self.ask("GET", "/count") > 15, "some uploads")
         self.assertNotIn("finishedTime", self.activities(plan)[0], "too fast to be interrupted")
         self.end(signal.SIGKILL)
         self.start()
