@@ -478,6 +478,7 @@ TEST(BackupRun, MakesCheckpointsBeforeItComesToALostTree) {
   write(runs.source() + "/new", "puts the root into another pack");
   expectClean(runs.run(), runs);
   fs::remove(pack);
+  fs::remove(runs.source() + "/new");  // else the checkpoint finds its root stored already
 
   // The first checkpoint comes when the root has been listed.
   const Script script{.listed = [](auto&, auto&) { std::this_thread::sleep_for(std::chrono::milliseconds(300)); }};
