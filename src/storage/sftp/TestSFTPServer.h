@@ -179,13 +179,15 @@ class TestSFTPServer final {
                                 "ZiWRoOuXE4xStKpQHwoJ.:19000::::::\nroot:*:19000::::::\n",
                                 kUser));
     write("pam", "auth required pam_unix.so nodelay\naccount required pam_permit.so\nsession required pam_permit.so\n");
+    // PAM looks the client up at each login, by this name. A name server that loses the question costs five seconds.
+    write("hosts", "127.0.0.1 localhost UNKNOWN\n");
   }
 
   pid_t startSession(int socket) const {
     std::string script = "exec /usr/sbin/sshd -i -e -f $0/sshd_config";
     if (hasPasswordUser())
       script = "cd $0 && mount --bind passwd /etc/passwd && mount --bind shadow /etc/shadow && "
-               "mount --bind pam /etc/pam.d/sshd && " +
+               "mount --bind pam /etc/pam.d/sshd && mount --bind hosts /etc/hosts && " +
                script;
     std::vector<std::string> command{"sh", "-c", script, directory_};
     if (hasPasswordUser()) command.insert(command.begin(), {"unshare", "-m"});
