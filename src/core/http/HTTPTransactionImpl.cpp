@@ -209,7 +209,7 @@ class URLTask {
     value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
     value = value.substr(0, value.find_last_not_of(" \t\r\n") + 1);
     auto& held = responseHeaders_[std::string(line.substr(0, colon))];
-    held = held.empty() ? value : fmt::format("{}, {}", held, value);
+    held.append(held.empty() ? "" : ", ").append(value);
     return true;
   }
 
