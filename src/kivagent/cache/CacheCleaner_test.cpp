@@ -53,6 +53,16 @@ TEST_F(CacheCleanerTest, KeepsTreePacksWhileItCannotTell) {
   EXPECT_FALSE(lastRun().contains("unneededTreepacksDeletedCount"));
 }
 
+// Nor is memory lost, which the address sanitizer would tell.
+TEST_F(CacheCleanerTest, DeletesNothingAfterAStop) {
+  const std::string pack = treepack("a");
+  std::stop_source source;
+  source.request_stop();
+  uint64_t errorCount = 0;
+  deleteDirectory(set_.filesDir(), source.get_token(), errorCount);
+  EXPECT_TRUE(exists(pack));
+}
+
 TEST_F(CacheCleanerTest, StopsWhenABackupBegins) {
   makeIndex();
   for (const auto* name : {"a", "b", "c"}) treepack(name);

@@ -78,9 +78,9 @@ static void walk(const std::string& directory, const std::stop_token& stop, uint
   char* const roots[] = {const_cast<char*>(directory.c_str()), nullptr};
   const std::unique_ptr<FTS, int (*)(FTS*)> tree(::fts_open(roots, FTS_PHYSICAL | FTS_NOCHDIR | FTS_XDEV, nullptr),
                                                  ::fts_close);
-  while (tree && !stop.stop_requested()) {
-    const FTSENT* entry = ::fts_read(tree.get());
-    if (!entry) return;
+  while (tree) {
+    const FTSENT* entry = ::fts_read(tree.get());  // first: one that is closed unread keeps its memory
+    if (!entry || stop.stop_requested()) return;
     const bool failed = entry->fts_info == FTS_DNR || entry->fts_info == FTS_ERR || entry->fts_info == FTS_NS;
     if (!failed) {
       visit(*entry);
