@@ -1,5 +1,7 @@
 #include "kivagent/migration/SnapshotMigrator.h"
 
+#include <fmt/format.h>
+
 #include "backupset/earlier/SnapshotList.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "core/crypto/Random.h"
