@@ -106,7 +106,16 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
 int timerfd_settime(int descriptor, int flags, const itimerspec* setting, itimerspec* previous) noexcept {
   static const auto original = next<decltype(timerfd_settime)>("timerfd_settime");
   itimerspec trueSetting = *setting;
-  if (flags & TFD_TIMER_CANCEL_ON_SET) move(trueSetting.it_value, -aheadAt(trueTime()));  // such are of this clock
+  if (flags & TFD_TIMER_CANCEL_ON_SET) {  // such are of this clock
+    const int64_t now = trueTime();
+    move(trueSetting.it_value, -aheadAt(now));
+    // They also end when somebody sets the clock. The kernel doesn't know of that here, so they end all the time.
+    constexpr int64_t kLongest = kSecond / 50;
+    if (trueSetting.it_value.tv_sec * kSecond + trueSetting.it_value.tv_nsec > now + kLongest) {
+      trueSetting.it_value = {};
+      move(trueSetting.it_value, now + kLongest);
+    }
+  }
   return original(descriptor, flags, &trueSetting, previous);
 }
 
