@@ -1,6 +1,9 @@
 #!/usr/bin/python3
 """Lets go wrong what can, and sees that no backup is lost:  chaos.py BUILD-DIRECTORY [SECONDS [SEED [PROVIDER]]]
 
+Or lives an ordinary life, and sees that a backup holds what was there and that old ones stay:
+  chaos.py BUILD-DIRECTORY SECONDS SEED Ordinary [WHAT SHALL NOT HAPPEN...]    such as change_disks
+
 One agent backs a folder up twice, plain and encrypted: to a disk, to an SFTP server, or to a provider of clouds.py.
 Meanwhile the folder changes in every way that there is, the agent is killed, its clock moves, disks run full, its index
 is damaged, older copies take the place of the storage location or of the agent's own files, plans change and go, and a
@@ -18,12 +21,14 @@ import platform
 import random
 import shutil
 import signal
+import stat
 import struct
 import subprocess
 import sys
 import tempfile
 import threading
 import time
+import types
 
 import agent
 import clouds
@@ -34,6 +39,7 @@ from backupset import BackupSet, Checker
 DISK_SIZE = 2_000_000_000  # with less than half of it free, no backup begins
 CLOCK_MOVES = 4096
 CLOCK = ""  # the library that moves the agent's clock
+LEFT_OUT = ()  # names of what doesn't happen
 
 
 def write_asynchronously(descriptor, data, offset):
@@ -50,6 +56,8 @@ def write_asynchronously(descriptor, data, offset):
 
 
 class Chaos(agent.AgentTest):
+    names, sizes = "abcdefgh", [0, 10, 5000, 100_000, 300_000]  # few names, so that files take the places of directories
+
     def __init__(self, seed):
         super().__init__()
         self.random = random.Random(seed)
@@ -402,9 +410,8 @@ class Chaos(agent.AgentTest):
 
     # --- The source ---
 
-    def some_path(self):
-        """Few names, so that files take the places of directories, and the other way round."""
-        return self.source.joinpath(*self.random.choices("abcdefgh", k=self.random.randint(1, 3)))
+    def some_path(self, directory=None):
+        return (directory or self.source).joinpath(*self.random.choices(self.names, k=self.random.randint(1, 3)))
 
     def some_file(self):
         files = [path for path in self.source.rglob("?") if path.is_file() and path.stat().st_size]
@@ -426,7 +433,7 @@ class Chaos(agent.AgentTest):
         """Few contents, so that some come back after they were removed from the location."""
         self.make_room(path)
         content = random.Random(self.random.randrange(100))
-        path.write_bytes(content.randbytes(content.choice([0, 10, 5000, 100_000, 300_000])))
+        path.write_bytes(content.randbytes(content.choice(self.sizes)))
 
     def change_in_place(self, *_):
         if path := self.some_file():
@@ -544,6 +551,371 @@ class Earlier(Chaos):
         return self.find_plan(plan, password)  # its folders are known now
 
 
+class Ordinary(Chaos):
+    """An ordinary life of many months: plans start by themselves, old backups go by the rules of README.md, disks come and
+    go, directories are moved, the power fails, the clock is wrong for a while. Time jumps to the next moment when a backup
+    is due. Two promises are checked each time: a complete record without errors holds everything that was there all the time,
+    and nothing that a rule keeps is gone.
+    """
+    names, sizes = "abcd", [0, 10, 5000]
+
+    def setUp(self):
+        os.environ["TZ"] = self.random.choice(["UTC", "Europe/Berlin", "America/New_York"])
+        time.tzset()
+        self.devices = {}  # of the disks, by their places
+        self.records = {}  # all complete ones that were ever seen, by the backup disk and their paths
+        self.whole = {}  # those that could be read when last seen, by the backup disk: at once, and with what was away
+        self.trees = {}
+        self.clock_error = self.calm_rounds = 0
+        super().setUp()
+        self.away = self.directory / "disk/away"
+
+    def look(self, ended):
+        pass
+
+    def start(self):
+        super().start()
+        time.sleep(0.6)  # after a jump of the clock, requests would seem to be older than the agent, which refuses such
+
+    # --- Disks ---
+
+    def make_disk(self, name):
+        """Returns its device. The agent would take one that is called /dev/loop for a mounted image."""
+        image = self.directory / f"{name}.image"
+        image.touch()
+        os.truncate(image, DISK_SIZE)
+        subprocess.run(["mkfs.ext4", "-q", "-m0", image], check=True)
+        loop = subprocess.check_output(["losetup", "--find", "--show", image], text=True).strip()
+        self.addCleanup(subprocess.run, ["losetup", "--detach", loop], check=True)
+        device = pathlib.Path(f"/dev/{self.directory.name}-{name}")
+        os.mknod(device, stat.S_IFBLK | 0o600, os.stat(loop).st_rdev)
+        self.addCleanup(device.unlink)
+        return device
+
+    def mount(self, place):
+        self.devices[place] = self.make_disk(place.name)
+        self.addCleanup(self.unplug, place)
+        self.plug(place)
+        if place == self.source:
+            for inner in "card", "photos":
+                (place / inner).mkdir()
+                self.mount(place / inner)
+
+    def plug(self, place):
+        subprocess.run(["mount", self.devices[place], place], check=True)
+
+    def unplug(self, place):
+        for each in sorted(self.devices, reverse=True):  # those within it first
+            if each.is_relative_to(place) and each.is_mount():
+                subprocess.run(["umount", "--lazy", each], check=True)
+
+    def source_disks(self):
+        return [place for place in sorted(self.devices) if place.is_relative_to(self.source)]
+
+    def present_disks(self):
+        return [place for place in self.source_disks() if place.is_mount()]
+
+    # --- Time ---
+
+    def now(self):
+        """By the agent's clock."""
+        return time.time() + Agent.clock_error
+
+    def set_clock(self, date):
+        since = time.time_ns()
+        ahead = int(date * 10**9) - since
+        self.clock.write(struct.pack("qq", since, ahead))
+        Agent.clock_error = ahead / 10**9
+
+    def next_due(self, after):
+        """The date, and the plans."""
+        minute = int(after // 60) + 1
+        while not (plans := [plan for plan, _ in self.plans if self.is_due(plan["scheduleJSON"], minute)]):
+            minute += 1
+        return minute * 60, plans
+
+    @staticmethod
+    def is_due(schedule, minute):
+        if schedule["type"] == "Hourly":
+            return minute % (60 * schedule["everyHours"]) == schedule["minutesAfterHour"]
+        date = time.localtime(minute * 60)
+        return (time.strftime("%H:%M", date) == schedule["timeOfDay"] and
+                schedule.get("dayOfWeek") in (None, agent.DAYS[date.tm_wday]))
+
+    # --- What can happen ---
+
+    def change_source(self):
+        """On each disk, so that every backup finds something new."""
+        for disk in self.present_disks():
+            for _ in range(self.random.randrange(4)):
+                change = self.random.choice([Chaos.write] * 3 + [Chaos.link, Chaos.rename, Chaos.remove])
+                change(self, self.some_path(disk), self.some_path(disk))
+            (disk / "date").write_text(str(self.now()))
+
+    def move_directories(self):
+        """A new one takes the place of another."""
+        for disk in self.present_disks():
+            directories = [path for path in sorted(disk.glob("?")) if path.is_dir()]
+            if directories:
+                old = self.random.choice(directories)
+                shutil.rmtree(disk / "old", ignore_errors=True)
+                old.rename(disk / "old")
+                new = self.random.choice(directories)
+                if new != old:
+                    new.rename(old)
+
+    def change_disks(self):
+        for disk in self.source_disks():
+            if disk.is_mount() and self.random.randrange(8 if disk == self.source else 3) == 0:
+                self.unplug(disk)
+            elif disk.is_dir() and not disk.is_mount():
+                self.plug(disk)
+
+    def change_backup_disk(self):
+        disk = self.store.parent
+        self.unplug(disk)
+        self.devices[disk], self.other_device = self.other_device, self.devices[disk]
+        self.plug(disk)
+
+    def lose_power(self):
+        self.end(signal.SIGKILL)
+        self.start()
+
+    def take_parts_away(self):
+        """Records and packs, for a while."""
+        files = [path for path in sorted(self.files_in(self.store)) if path.endswith((".backuprecord", ".pack"))]
+        self.move(self.random.sample(files, min(len(files), self.random.choice([1, 5, 50]))), self.store, self.away)
+
+    def bring_parts_back(self):
+        files = self.files_in(self.away)
+        self.move(files, self.away, self.store)
+        return files
+
+    @staticmethod
+    def move(files, place, other):
+        for path in files:
+            os.makedirs(os.path.dirname(f"{other}{path}"), exist_ok=True)
+            os.rename(f"{place}{path}", f"{other}{path}")
+
+    def set_clock_wrong(self):
+        error = self.random.choice([-20, -5, -1, 1, 5, 20]) * HOUR
+        self.note(f"{error} seconds")
+        self.correct_clock(error)
+
+    def correct_clock(self, by):
+        self.clock_error += by
+        restarts = self.random.randrange(4) > 0
+        if restarts:
+            self.end()
+        self.set_clock(self.now() + by)
+        if restarts:
+            self.start()
+        else:
+            time.sleep(11)  # until the agent has compared its clocks, and begun what is overdue now
+        agent.wait_for(self.have_run, "overdue backups")
+
+    def calm_down(self):
+        for disk in self.source_disks():
+            if not disk.is_mount():
+                self.plug(disk)
+        self.bring_parts_back()
+        if self.clock_error:
+            self.correct_clock(-self.clock_error)
+
+    def is_calm(self):
+        return self.present_disks() == self.source_disks() and not self.clock_error and not self.files_in(self.away)
+
+    def happen(self, things):
+        for thing in self.random.choices(*zip(*things.items()), k=self.random.choice([0, 0, 1, 1, 2])):
+            if thing.__name__ not in LEFT_OUT:
+                self.note(thing.__name__)
+                thing(self)
+
+    # --- What must be true ---
+
+    def live(self, seconds):
+        end = time.monotonic() + seconds
+        location = self.add_location()
+        rules = {rule: count for rule, (count, _) in RULES.items()}
+        for folder in self.source, self.source / "photos":
+            schedule = self.random.choice(SCHEDULES)
+            self.note(f"{folder}: {schedule}")
+            self.plans.append((self.add_plan(folder=folder, schedule=schedule, location=location, retainAll=False,
+                                             threadCount=1, cpuUsage=self.random.choice([5, 100]), **rules), None))
+            self.back_up(self.plans[-1][0])
+        self.other_device = self.make_disk("other")  # with a copy, for every other week
+        copy = shutil.copytree(self.store, self.directory / "copy")
+        self.look_at_backups()
+        self.change_backup_disk()
+        shutil.copytree(copy, self.store)
+        begin, rounds = self.now(), 0
+        while time.monotonic() < end:
+            rounds += 1
+            self.live_on()
+        self.calm_down()
+        for folder in self.store.iterdir():
+            self.assertEqual(Checker(BackupSet(folder)).problems, [])
+        print(f"{rounds} backups in {(self.now() - begin) / DAY:.0f} days without a fault")
+
+    def live_on(self):
+        """Through the next moment when a backup is due."""
+        self.happen(BETWEEN_BACKUPS)
+        self.change_source()
+        date, plans = self.next_due(self.now() + self.random.choice([0] * 6 + [8 * HOUR] * 3 + [2 * DAY, 15 * DAY]))
+        self.note(time.strftime("%F %T", time.localtime(date)))
+        self.look_at_backups()
+        disks, before = self.present_disks(), self.source_files()
+        earlier = {each["uuid"] for each in self.activities()}
+        self.calm_rounds = self.calm_rounds + 1 if self.is_calm() else 0
+        self.set_clock(date - 0.05)
+        if self.random.randrange(3) == 0:
+            agent.wait_for(lambda: {each["uuid"] for each in self.activities()} - earlier, "the start of a backup")
+            time.sleep(self.random.random() ** 2 * 0.5)
+            self.process.send_signal(signal.SIGSTOP)  # the computer sleeps
+            self.happen(DURING_BACKUPS)
+            self.process.send_signal(signal.SIGCONT)
+            self.calm_rounds = 0
+        agent.wait_for(lambda: self.have_run(plans, date, earlier), f"the backups of {date}")
+
+        after = self.source_files()
+        absent = [disk for disk in self.source_disks() if disk not in disks or not disk.is_mount()]
+        had = self.whole[self.backup_disk()]
+        new = self.look_at_backups()
+        for record in new.values():
+            if not record.has_errors:
+                self.check_files(record, had[1].values(), before, after, absent)
+        for had, have in zip(had, self.whole[self.backup_disk()]):
+            self.check_kept(had, have)
+        if self.calm_rounds > 1:
+            for plan in plans:
+                ended = self.activities(plan)[0]
+                self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (0, False), ended)
+                self.assertIn(plan["planUUID"], [path.split("/")[1] for path in new])
+
+    def activities(self, plan=None):
+        activities = self.agent.get("/api/v1/activities/all?limit=10")
+        return [each for each in activities if not plan or each.get("backupPlanDbId") == plan["id"]]
+
+    def have_run(self, plans=(), date=0, earlier=()):
+        self.agent.get("/api/v1/resumeDate")  # is answered when all runs that were asked for have begun
+        activities = self.activities()
+        return all("finishedTime" in each for each in activities) and {plan["id"] for plan in plans} <= {
+            each["backupPlanDbId"] for each in activities if each["uuid"] not in earlier and each["finishedTime"] >= date}
+
+    def source_files(self):
+        """What each is and holds, by path."""
+        files = {}
+        for directory, _, names in os.walk(self.source):
+            for path in (f"{directory}/{name}" for name in names):
+                status = os.stat(path)
+                files[path] = (status.st_dev, status.st_ino, status.st_mtime_ns), pathlib.Path(path).read_bytes()
+        return files
+
+    @staticmethod
+    def files_in(place):
+        return {f"{directory}/{name}".removeprefix(str(place)) for directory, _, names in os.walk(place) for name in names}
+
+    def backup_disk(self):
+        return self.devices[self.store.parent]
+
+    def look_at_backups(self):
+        """Returns the records that are new."""
+        known, new = self.records.setdefault(self.backup_disk(), {}), {}
+        away = self.bring_parts_back()
+        for folder in self.store.iterdir():
+            backup_set = BackupSet(folder)
+            for path in backup_set.record_paths():
+                if path not in known and (record := backup_set.record(path))["isComplete"]:
+                    files, needed = self.read_tree(backup_set, record["node"])
+                    new[path] = types.SimpleNamespace(
+                        path=path, made=min(self.now(), record["creationDate"]), folder=record["localPath"], has_errors=bool(record["backupRecordErrors"]),
+                        files={f"{record['localPath']}/{name}": data for name, data in files.items()}, needed=needed | {path})
+        self.move(away, self.store, self.away)
+        known |= new
+        there = self.files_in(self.store)
+        self.whole[self.backup_disk()] = [
+            {path: record for path, record in known.items() if record.needed <= files} for files in (there, there | away)]
+        return new
+
+    def read_tree(self, backup_set, node):
+        """The files below a directory, and all that is needed to read them."""
+        loc = node["treeBlobLoc"]
+        key = loc["relativePath"], loc["offset"]
+        if key not in self.trees:
+            files, needed = {}, {loc["relativePath"]}
+            for name, child in backup_set.children(node).items():
+                if child["treeBlobLoc"]:
+                    inner, needed_inside = self.read_tree(backup_set, child)
+                    files |= {f"{name}/{path}": data for path, data in inner.items()}
+                    needed |= needed_inside
+                else:
+                    files[name] = b"".join(map(backup_set.blob, child["dataBlobLocs"]))
+                    needed |= {each["relativePath"] for each in child["dataBlobLocs"]}
+            self.trees[key] = files, needed
+        return self.trees[key]
+
+    def check_files(self, record, earlier, before, after, absent):
+        """absent: the disks that were away, if only for a moment."""
+        def disk_of(path):
+            return [disk for disk in self.source_disks() if path.startswith(f"{disk}/")][-1]
+
+        def is_held(file, *paths):
+            self.assertTrue(any(record.files.get(path) == file[1] for path in paths), f"{record.path} lacks {paths}")
+
+        for path, file in before.items():
+            names = [other for other in after if after[other] == file]  # it may have been moved
+            if path.startswith(f"{record.folder}/") and names and disk_of(path) not in absent:
+                is_held(file, path, *([] if path in names else names))
+        earlier = [each for each in earlier if each.folder == record.folder]
+        if earlier:
+            now = before | after
+            for path, data in max(earlier, key=lambda each: each.made).files.items():
+                if (disk := disk_of(path)) in absent and now.get(path, (None, data))[1] == data:
+                    is_held((None, data), path)
+
+    def check_kept(self, had, have):
+        """For each hour, day, week and month that a rule names and that had a backup, one is left."""
+        now, week_of, month_of = self.now(), RULES["retainWeeks"][1], RULES["retainMonths"][1]
+        for gone in (had[path] for path in had.keys() - have.keys()):
+            left = [record.made for record in have.values() if record.folder == gone.folder]
+            for rule, (count, number) in RULES.items():
+                if 0 <= number(now) - number(gone.made) < count:
+                    # A month's last backup may have made room for the next month's first one, as both were of one week.
+                    self.assertTrue(any(number(made) == number(gone.made) or
+                                        number == month_of and made > gone.made and week_of(made) == week_of(gone.made)
+                                        for made in left), f"{rule}: {gone.path} is gone")
+
+
+HOUR, DAY = 3600, 86400
+RULES = {  # those of README.md, and the number of a date's hour, day, week or month
+    "retainHours": (24, lambda date: date // HOUR),
+    "retainDays": (30, lambda date: date // DAY),
+    "retainWeeks": (52, lambda date: (date // DAY + 4) // 7),  # they begin on Sundays
+    "retainMonths": (60, lambda date: time.gmtime(date).tm_year * 12 + time.gmtime(date).tm_mon),
+}
+SCHEDULES = [
+    {"type": "Hourly", "everyHours": 1, "minutesAfterHour": 0, "daysOfWeek": agent.DAYS},
+    {"type": "Hourly", "everyHours": 3, "minutesAfterHour": 20, "daysOfWeek": agent.DAYS},
+    {"type": "Daily", "timeOfDay": "00:00"},
+    {"type": "Daily", "timeOfDay": "21:30"},
+    {"type": "Weekly", "dayOfWeek": "Sun", "timeOfDay": "12:00"},
+]
+BETWEEN_BACKUPS = {
+    Ordinary.calm_down: 6,
+    Ordinary.change_disks: 2,
+    Ordinary.change_backup_disk: 1,
+    Ordinary.take_parts_away: 1,
+    Ordinary.set_clock_wrong: 1,
+    Ordinary.lose_power: 1,
+}
+DURING_BACKUPS = {
+    Ordinary.move_directories: 2,
+    Ordinary.change_disks: 2,
+    Ordinary.change_backup_disk: 1,
+    Ordinary.lose_power: 1,
+}
+
+
 CHANGES = [Chaos.write] * 8 + [Chaos.link] * 2 + [Chaos.change_held] * 2 + [
     Chaos.change_in_place, Chaos.remove, Chaos.rename, Chaos.symlink, Chaos.replace_by_alike, Chaos.change_linked, Chaos.hold]
 THINGS = {  # and how often
@@ -570,8 +942,9 @@ THINGS = {  # and how often
 }
 
 
-def main(build, seconds=60, seed=None, provider="Chaos"):
-    global CLOCK
+def main(build, seconds=60, seed=None, provider="Chaos", *left_out):
+    global CLOCK, LEFT_OUT
+    LEFT_OUT = left_out
     seed = int(seed or random.randrange(10**6))
     print(f"seed {seed}", flush=True)
     agent.PROGRAM, clouds.TESTCLOUD, CLOCK = f"{build}/bin/KivAgent", f"{build}/testcloud", f"{build}/libmovedclock.so"
