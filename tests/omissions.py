@@ -13,6 +13,7 @@ import pwd
 import shutil
 import subprocess
 import stat
+import struct
 import sys
 import tempfile
 import threading
@@ -226,6 +227,64 @@ class Volumes(OmissionTest):
         plan = self.add_plan()
         self.back_up(plan)
         self.assertEqual(os.listdir(self.restored(plan)), ["file"])
+
+
+class Schedules(OmissionTest):
+    """On a clock that the test moves."""
+
+    def setUp(self):
+        clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
+        clock.truncate(4096)
+        self.clock = clock
+        self.environment = {"LD_PRELOAD": str(pathlib.Path(agent.PROGRAM).parent.parent / "libmovedclock.so"),
+                            "MOVED_CLOCK": clock.name, "TZ": "UTC"}
+        self.addCleanup(setattr, agent.Agent, "clock_error", 0)
+        super().setUp()
+
+    def set_clock(self, date):
+        """In seconds since 1970."""
+        now = time.time_ns()
+        self.clock.write(struct.pack("qq", now, int(date * 10**9) - now))
+        agent.Agent.clock_error = date - now / 10**9
+
+    def look_at_the_schedules(self):
+        self.add_plan()
+
+    def test_what_is_due_while_the_network_is_away(self):
+        """It is tried each hour, also after midnight, and only the first try is an activity."""
+        self.write("file")
+        midnight = (time.time() // 86400 + 1) * 86400
+        self.set_clock(midnight + 12 * 3600 - 2)
+        plan = self.add_plan(schedule={"type": "Daily", "timeOfDay": "12:00"})
+        self.wait_for_backup(plan)
+        self.set_clock(midnight + 12 * 3600 + 90)
+        self.look_at_the_schedules()
+        time.sleep(1)
+        self.assertEqual(len(self.activities(plan)), 1)
+
+        self.agent.put("/api/v1/backups", **plan | {"includeNetworkInterfaces": True})  # and none is listed
+        self.set_clock(midnight + 36 * 3600 + 1)
+        self.look_at_the_schedules()
+        wait_for(lambda: len(self.activities(plan)) == 2, "the start")
+        self.assertTrue(self.wait_for_end(self.activities(plan)[0]["uuid"])["aborted"])
+        for hour in 37, 50:
+            tries = len(self.tries())
+            self.set_clock(midnight + hour * 3600 + 2)
+            self.look_at_the_schedules()
+            wait_for(lambda: len(self.tries()) == tries + 1 and "ended" in self.tries()[-1].read_text(), "a retry")
+            self.assertEqual(len(self.activities(plan)), 2)
+
+        self.agent.put("/api/v1/backups", **plan)
+        self.set_clock(midnight + 51 * 3600 + 3)
+        self.look_at_the_schedules()
+        self.wait_for_backup(plan, 3)
+        self.set_clock(midnight + 53 * 3600)
+        self.look_at_the_schedules()
+        time.sleep(1)
+        self.assertEqual(len(self.activities(plan)), 3)
+
+    def tries(self):
+        return sorted((self.directory / "root").rglob("logs/backup/backup-*"))
 
 
 class AbsentPacks(OmissionTest):

@@ -48,11 +48,14 @@ std::optional<sys_seconds> hourly(const Json& schedule, sys_seconds earliest, sy
 }
 
 sys_seconds daily(const Json& schedule, sys_seconds earliest, sys_seconds now) {
-  const auto today = floor<days>(Calendar::localTime(now));
-  auto date = firstAtOrAfter(earliest, Calendar::date(today + Calendar::timeOfDay(schedule, "timeOfDay")), days(1));
   const auto weekdays = Calendar::weekdays(schedule, "daysOfWeek");
-  while (weekdays.any() && !Calendar::isOnOneOf(weekdays, date)) date += days(1);
-  return date;
+  const auto isAllowed = [&](sys_seconds date) { return weekdays.none() || Calendar::isOnOneOf(weekdays, date); };
+  local_seconds slot = floor<days>(Calendar::localTime(now)) + Calendar::timeOfDay(schedule, "timeOfDay");
+  // What was due yesterday is made up today, unless this is no day for backups.
+  if (Calendar::date(slot) > now && isAllowed(now)) slot -= days(1);
+  slot += std::max(days(0), floor<days>(Calendar::localTime(earliest) - slot));
+  while (Calendar::date(slot) < earliest || !isAllowed(Calendar::date(slot))) slot += days(1);
+  return Calendar::date(slot);
 }
 
 sys_seconds weekly(const Json& schedule, sys_seconds earliest, sys_seconds now) {
@@ -68,7 +71,9 @@ sys_seconds weekly(const Json& schedule, sys_seconds earliest, sys_seconds now) 
 }  // namespace
 
 std::optional<Date> nextScheduledBackupDate(const BackupPlan& plan, std::optional<Date> lastSessionEndDate, Date now) {
-  const auto earliest = ceil<seconds>(lastSessionEndDate.value_or(plan.creationDate.value_or(Date())));
+  // The lasts keep whole seconds: a session may have begun and ended within the one that they name.
+  const auto earliest =
+      lastSessionEndDate ? floor<seconds>(*lastSessionEndDate) + 1s : ceil<seconds>(plan.creationDate.value_or(Date()));
   const auto second = floor<seconds>(now);
   const auto type = document::read<std::string>(plan.scheduleJSON, "type");
   std::optional<sys_seconds> next;

@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "core/base/DateFormats.h"
 #include "core/base/Result.h"
+#include "model/Calendar.h"
 #include "model/TestTimeZone.h"
 
 namespace kiv {
@@ -54,8 +57,14 @@ TEST(BackupPlanSchedule, GivesTheNextDate) {
        "2024-05-10 18:00"},
       {R"({"type":"Weekly","dayOfWeek":"Fri","timeOfDay":"18:00"})", "2024-05-17 10:00", "2024-05-16 10:00",
        "2024-05-17 18:00"},
+      // Missed, and made up on a day for backups.
+      {R"({"type":"Daily","timeOfDay":"21:30"})", "2024-05-14 08:00", "2024-05-12 21:31", "2024-05-13 21:30"},
+      {R"({"type":"Daily","timeOfDay":"21:30","daysOfWeek":["Mon","Wed"]})", "2024-05-14 08:00", "2024-05-12 21:31",
+       "2024-05-15 21:30"},
+
+      // It ended in the second in which it was due.
       {R"({"type":"Weekly","dayOfWeek":"Fri","timeOfDay":"18:00"})", "2024-05-17 18:00", "2024-05-17 18:00",
-       "2024-05-17 18:00"},
+       "2024-05-24 18:00"},
       {R"({"type":"Weekly","dayOfWeek":"Tue","timeOfDay":"18:00"})", "1999-05-17 18:00", "1999-05-17 18:00",
        "1999-05-18 18:00"},
   };
@@ -91,6 +100,35 @@ TEST(BackupPlanSchedule, KeepsLocalTimeAcrossClockChanges) {
   const auto daily = R"({"type":"Daily","timeOfDay":"02:30"})";
   EXPECT_EQ(next(daily, "2024-03-31 00:00", "2024-03-30 12:00"), "2024-03-31 01:30");
   EXPECT_EQ(next(daily, "2024-10-27 12:00", "2024-10-26 12:00"), "2024-10-27 00:30");
+}
+
+// Whatever a run takes, and although the lasts have whole seconds: one for each hour or day, at its time.
+TEST(BackupPlanSchedule, IsFollowedOnceEachTime) {
+  using namespace std::chrono;
+  const TestTimeZone zone(TestTimeZone::kBerlin);
+  for (const char* timeOfDay : {"00:00", "00:10", "02:30", "21:30", "23:59"})
+    for (const auto duration : {milliseconds(0), milliseconds(800), milliseconds(400'000)}) {
+      BackupPlan plan;
+      plan.scheduleJSON = {{"type", "Daily"}, {"timeOfDay", timeOfDay}};
+      plan.creationDate = date("2024-01-01 12:00");
+      std::optional<Date> lastEnd;
+      std::set<local_days> backedUp;
+      int count = 0;
+      for (Date now = *plan.creationDate; now < date("2025-01-01 12:00");) {
+        const Date due = BackupPlanSchedule::nextScheduledBackupDate(plan, lastEnd, now).value();
+        if (due > now) {
+          now = due;
+          continue;
+        }
+        EXPECT_LT(now - due, seconds(1));
+        ++count;
+        backedUp.insert(floor<days>(Calendar::localTime(floor<seconds>(now))));
+        lastEnd = floor<seconds>(now + duration);
+        now += duration + milliseconds(1);
+      }
+      EXPECT_EQ(count, 366) << timeOfDay;
+      EXPECT_EQ(backedUp.size(), 366u) << timeOfDay;
+    }
 }
 
 // Runs the plan whenever it is due, for two years.

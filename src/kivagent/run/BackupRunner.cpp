@@ -107,17 +107,19 @@ void BackupRunner::work() {
     run_.evictor.waitForCompletion();
     handBackChanges();
   }
-  run_.errors.recorder().finalizeAggregates();
+  if (isHeardOf_) run_.errors.recorder().finalizeAggregates();
   LOG_INFO("Kiv Premium requests: {}", run_.agent.services.countOfStorageRequests() - requestsBefore);
-  run_.agent.host.activityChanged(activity());
+  if (isHeardOf_) run_.agent.host.activityChanged(activity());
   run_.agent.host.runFinished(run_.control.restartRequested());
 }
 
 void BackupRunner::report(const std::stop_token& end) {
   do {
     updatePause();
-    run_.errors.recorder().storeRecorded();
-    if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
+    if (isHeardOf_) {
+      run_.errors.recorder().storeRecorded();
+      if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
+    }
     std::unique_lock lock(mutex_);
     wakeReporter_.wait_for(lock, end, kReportInterval,
                            [this] { return std::exchange(manualResumeDateChanged_, false); });
@@ -165,6 +167,7 @@ void BackupRunner::runPlan() {
     if (run_.errors.indexIsCorrupt()) removeCorruptIndex();
   }
   const bool hadErrors = run_.errors.count() > 0;  // what follows doesn't count
+  if (hadErrors) isHeardOf_ = true;
   if (prepared_) removeSnapshots();
   runScriptOf(plan().postflightScript);
 
@@ -173,7 +176,7 @@ void BackupRunner::runPlan() {
     const std::lock_guard lock(mutex_);
     finishedDate_ = endDate;
   }
-  saveSessionEnd(run_, endDate);
+  saveSessionEnd(run_, endDate, hadErrors);
   if (const uint64_t count = run_.progress.datalessFilesSkipped)
     run_.log.writeLine(
         fmt::format("Skipped {} dataless (cloud-only) file{} because the backup plan's dataless-files behavior is set "
@@ -181,7 +184,7 @@ void BackupRunner::runPlan() {
                     localText(static_cast<double>(count)), plural(count)));
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
-  sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
+  if (isHeardOf_) sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
   if (prepared_) saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
   run_.progress.phase = RunPhase::idle;
@@ -227,7 +230,6 @@ void BackupRunner::checkFullDiskAccess() {
 }
 
 void BackupRunner::doRunPlan() {
-  checkFullDiskAccess();
   saveVersion();
   if (!runScriptOf(plan().preflightScript)) return;
   // What the script wrote, and what changed while the run waited for its start.
@@ -237,6 +239,9 @@ void BackupRunner::doRunPlan() {
     return stop(allowed.error().description());
   }
   if (!storageLocationIsReachable()) return;
+  isHeardOf_ = true;
+  chooseValidation(run_, run_.startDate);
+  checkFullDiskAccess();
   auto prepared = prepareRun(run_);
   if (!prepared) return run_.errors.errorOccurred(prepared.error());
   prepared_ = *std::move(prepared);

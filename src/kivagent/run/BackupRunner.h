@@ -56,6 +56,7 @@ class BackupRunner final {
   bool everyFolderIsComplete_ = false;
 
   std::atomic<bool> waitsForOtherJob_ = false;
+  std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports
   mutable std::mutex mutex_;           // guards the next four
   std::set<std::string> mountPoints_;  // of the folders, once they are open
   std::optional<Date> manualResumeDate_, finishedDate_;

@@ -30,6 +30,7 @@ class RunControl final : public OpDelegate {
   std::stop_token stopToken() const { return stop_.get_token(); }
   std::optional<std::string> stopReason() const;
   bool restartRequested() const { return restartRequested_ && !isFinal_; }
+  bool isStoppedForGood() const { return isFinal_; }
 
   void setPauseReason(std::optional<std::string> reason);  // absent: not paused
   bool isPaused() const { return isPaused_; }

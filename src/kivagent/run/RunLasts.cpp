@@ -26,8 +26,13 @@ bool mayValidateByItself(const Run& run) {
 void saveSessionStart(Run& run, Date date) {
   change(run, [&](PlanLasts& lasts) {
     run.isFirstSessionOfPlan = !lasts.lastSessionStartDate;
-    lasts.lastSessionStartDate = date;
-    if (!run.request.backsUp()) return;
+    if (run.request.backsUp()) lasts.lastSessionStartDate = date;
+  });
+}
+
+void chooseValidation(Run& run, Date date) {
+  if (!run.request.backsUp()) return;
+  change(run, [&](PlanLasts& lasts) {
     auto& lastValidation = lasts.lastBackUpAndValidateSessionStartDate;
     if (lastValidation && *lastValidation + kValidationInterval <= date && mayValidateByItself(run))
       run.progress.validating = true;
@@ -36,7 +41,9 @@ void saveSessionStart(Run& run, Date date) {
   });
 }
 
-void saveSessionEnd(Run& run, Date date) {
+void saveSessionEnd(Run& run, Date date, bool hadErrors) {
+  const bool isBrokenOff = run.control.stopRequested() && !run.control.isStoppedForGood() && !hadErrors;
+  if (!run.request.backsUp() || isBrokenOff) return;
   change(run, [&](PlanLasts& lasts) {
     lasts.lastSessionEndDate = date;
     lasts.killedSessions.reset();

@@ -5,9 +5,15 @@
 // What a run notes in the lasts of its plan. That they can't be saved is in the agent's log, and nothing else.
 namespace kiv {
 
-// Once a month, a session also validates what is stored, where that costs nothing but time: this may make it one.
+// A session is a run that backs up. What the schedule wanted is done with its end, also when there were errors or its
+// user has stopped it. It is still due after a run that ended because its storage location, a disk or the network was
+// away: that one has no end here.
 void saveSessionStart(Run& run, Date date);
-void saveSessionEnd(Run& run, Date date);
+void saveSessionEnd(Run& run, Date date, bool hadErrors);
+
+// Once a month, a session that has reached its storage location also validates what is stored, where that costs nothing
+// but time.
+void chooseValidation(Run& run, Date date);
 
 // When all folders were last backed up, and how much there is in them.
 void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared);

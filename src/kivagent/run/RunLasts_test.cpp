@@ -50,9 +50,33 @@ TEST_F(RunLasts, ValidateOnceAMonthWhereThatIsCheap) {
     ASSERT_TRUE(lastsStore.change(
         run.planDbId(), [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = now_ - since; }));
     saveSessionStart(run, now_);
+    EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, now_ - since);  // its storage location may be away
+    chooseValidation(run, now_);
     EXPECT_EQ(run.validates(), validates);
     EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, movesDate ? now_ : now_ - since);
     EXPECT_EQ(lasts().lastSessionStartDate, now_);
+  }
+}
+
+TEST_F(RunLasts, EndTheSessionThatWasDue) {
+  enum Stop { kNone, kByUser, kByAbsence };
+  const struct {
+    RunRequest::Mode mode;
+    Stop stop;
+    bool hadErrors, isOver;
+  } cases[] = {{RunRequest::kBackup, kNone, false, true},       {RunRequest::kBackup, kNone, true, true},
+               {RunRequest::kBackup, kByUser, false, true},     {RunRequest::kBackup, kByAbsence, false, false},
+               {RunRequest::kBackup, kByAbsence, true, true},   {RunRequest::kValidate, kNone, false, true},
+               {RunRequest::kCleanupOnly, kNone, false, false}, {RunRequest::kRetentionOnly, kNone, false, false}};
+  for (const auto& [mode, stop, hadErrors, isOver] : cases) {
+    SCOPED_TRACE(fmt::format("mode {}, stop {}, errors {}", int(mode), int(stop), hadErrors));
+    request.mode = mode;
+    kiv::Run run(request, this->run().agent);
+    ASSERT_TRUE(
+        lastsStore.change(run.planDbId(), [&](PlanLasts& lasts) { lasts.lastSessionEndDate = now_ - days(1); }));
+    if (stop != kNone) run.control.stop("reason", stop == kByUser);
+    saveSessionEnd(run, now_, hadErrors);
+    EXPECT_EQ(lasts().lastSessionEndDate, isOver ? now_ : now_ - days(1));
   }
 }
 
@@ -60,6 +84,7 @@ TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {
   auto& run = this->run();
   saveSessionStart(run, now_);
   EXPECT_TRUE(run.isFirstSessionOfPlan);
+  chooseValidation(run, now_);
   EXPECT_FALSE(run.validates());
   EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, now_);
   saveSessionStart(run, now_);

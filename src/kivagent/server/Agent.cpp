@@ -13,8 +13,9 @@ namespace kiv {
 namespace {
 
 constexpr std::chrono::seconds kClockInterval{10}, kStoreInterval{3};
-// A plan is not started by its schedule more often, whatever its lasts say.
-constexpr std::chrono::seconds kScheduleInterval{60};
+constexpr std::chrono::seconds kScheduleInterval{60};  // when something kept the schedules from being followed
+// What is still due after a run, which found its storage location away, or could not save its lasts.
+constexpr std::chrono::hours kRetryInterval{1};
 
 bool isSameBackupSet(const BackupPlan& a, const BackupPlan& b) {
   return a.planUUID == b.planUUID && a.storageLocationDbId == b.storageLocationDbId;
@@ -33,6 +34,7 @@ struct Agent::Running final : RunHost {
 
   // The last activity waits for the end of the run: whoever hears that it has finished may start the plan again.
   void activityChanged(const Activity& activity) override {
+    if (!isListed && !list(activity)) return;
     if (activity.finishedDate)
       last = activity;
     else
@@ -42,7 +44,15 @@ struct Agent::Running final : RunHost {
     agent.server_.queue.post([this, restartRequested] { agent.runFinished(*this, last, restartRequested); });
   }
 
+  // Among the activities that clients see. A retry may never come there.
+  bool list(const Activity& activity) {
+    const auto inserted = agent.server_.activities.insertActivity(activity);
+    if (!inserted) LOG_ERROR("failed to create backup activity: {}", inserted.error());
+    return isListed = inserted.has_value();
+  }
+
   Agent& agent;
+  std::atomic<bool> isListed = false;
   RunRequest::Mode mode = RunRequest::kBackup;
   std::optional<RunRequest::Mode> next;  // the run that follows this one, which is being stopped
   Activity last;
@@ -80,7 +90,7 @@ Agent::Running* Agent::find(const BackupPlan& plan) const {
   return found == runs_.end() ? nullptr : found->get();
 }
 
-void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool isRestart) {
+void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool isRestart, bool isRetry) {
   if (!isRunning_) return;
   auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
   if (!location) {
@@ -106,13 +116,10 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
   const ActivityLogger log(ActivityLogger::kBackup, plan.planUUID, created, activity.uuid);
   activity.activityLogPath = log.localLogPath();
   activity.remoteActivityLogDir = log.remoteLogDir();
-  if (const auto inserted = server_.activities.insertActivity(activity); !inserted) {
-    LOG_ERROR("failed to create backup activity: {}", inserted.error());
-    return;
-  }
+  auto running = std::make_unique<Running>(*this);
+  if (!isRetry && !running->list(activity)) return;
 
   const auto config = server_.settings.load();
-  auto running = std::make_unique<Running>(*this);
   running->mode = mode;
   running->runner = std::make_unique<BackupRunner>(
       RunRequest{.plan = plan,
@@ -120,6 +127,7 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                  .activity = activity,
                  .mode = mode,
                  .isRestart = isRestart,
+                 .isRetry = isRetry,
                  .cpuUsageFactor = config ? config->cpuUsageFactor : KivAgentConfig().cpuUsageFactor},
       RunEnvironment{.storage = server_.storage,
                      .volumes = server_.volumes,
@@ -134,12 +142,13 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .host = *running,
                      .serviceSettings = server_.services});
   if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
-  activityDidChange(activity);
+  if (running->isListed) activityDidChange(activity);
   if (!running->runner->start()) {
     activity.aborted = true;
     activity.abortReason = "The system allows no more threads now";
     activity.finishedDate = now();
-    return store(activity);
+    if (running->isListed) activityDidChange(activity);
+    return;
   }
   const std::lock_guard lock(mutex_);
   runs_.push_back(std::move(running));
@@ -148,7 +157,7 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
 void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {
   const BackupPlan plan = running.runner->plan();
   server_.indexFigures.runDidEnd(plan.storageLocationDbId.value_or(0), plan.planUUID);
-  store(last);
+  if (running.isListed) store(last);
   const auto next = running.next || !restartRequested ? running.next : running.mode;
   {
     std::unique_lock lock(mutex_);
@@ -169,7 +178,8 @@ void Agent::stopBackup(const BackupPlan& plan, const std::string& reason) {
     running->next.reset();
     running->runner->stop(reason, true);
     // At once: should this agent end before the run, the next one doesn't start it again.
-    if (const Activity activity = running->runner->activity(); !activity.finishedDate) activityDidChange(activity);
+    if (const Activity activity = running->runner->activity(); running->isListed && !activity.finishedDate)
+      activityDidChange(activity);
   }
   const auto activities = server_.activities.activitiesUnfinishedOrUpdatedSince(now());
   if (!activities) LOG_ERROR("failed to find the thinning jobs of plan {}: {}", plan.planUUID, activities.error());
@@ -224,17 +234,16 @@ void Agent::checkBackupSchedules() {
       if (find(plan)) continue;
       const int64_t id = plan.planDbId.value_or(0);
       const auto lasts = server_.lasts.load(id);
-      const auto lastSessionEndDate = lasts ? lasts->lastSessionEndDate : std::nullopt;
-      if (plan.wakeForBackup)
-        if (const auto scheduled = powerEvents_.scheduleNextPowerEvent(plan, lastSessionEndDate); !scheduled)
+      const auto lastStart = lasts ? lasts->lastSessionStartDate : std::nullopt;
+      const auto lastEnd = lasts ? lasts->lastSessionEndDate : std::nullopt;
+      if (plan.wakeForBackup)  // but not for each retry
+        if (const auto scheduled = powerEvents_.scheduleNextPowerEvent(plan, std::max(lastStart, lastEnd)); !scheduled)
           LOG_ERROR("error scheduling next power event: {}", scheduled.error());
-      auto date = BackupPlanSchedule::nextScheduledBackupDate(plan, lastSessionEndDate, time);
+      auto date = nextStart(plan, lastEnd);
       if (!date) continue;
-      if (const auto started = scheduledStarts_.find(id); started != scheduledStarts_.end())
-        date = std::max(*date, started->second + kScheduleInterval);
       if (*date <= time) {
-        scheduledStarts_[id] = time;
-        runBackupPlan(plan);
+        runBackupPlan(plan, RunRequest::kBackup, false, lastStart > lastEnd);
+        if (find(plan)) scheduledStarts_[id] = time;
         date = time + kScheduleInterval;  // in case it could not be started
       }
       lookAgainAt(*date);
@@ -243,6 +252,13 @@ void Agent::checkBackupSchedules() {
   if (next)
     scheduleTimer_.emplace(server_.queue, secondsSince1970(*next) - secondsSince1970(now()),
                            [this] { checkBackupSchedules(); });
+}
+
+std::optional<Date> Agent::nextStart(const BackupPlan& plan, std::optional<Date> lastSessionEndDate) const {
+  const auto date = BackupPlanSchedule::nextScheduledBackupDate(plan, lastSessionEndDate, now());
+  const auto started = scheduledStarts_.find(plan.planDbId.value_or(0));
+  if (started == scheduledStarts_.end() || date > started->second) return date;
+  return date ? std::optional(started->second + kRetryInterval) : date;
 }
 
 Agent::Clocks Agent::Clocks::read() {

@@ -34,13 +34,16 @@ class Agent final : public JobHost, private VolumeManagerListener {
 
   // Does nothing while the plan runs already; where that run is being stopped, the new one follows it. Failures are
   // only logged: whoever asked follows the activities.
-  void runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false);
+  void runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false,
+                     bool isRetry = false);
   // For good, also where the run was to start anew. Ends the thinning of the plan's records, too.
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");
   void backupPlanWasModified(const BackupPlan& plan);
   void pauseAllBackupsUntil(std::optional<Date> date);  // nothing: resume
   std::optional<Date> resumeDate() const { return resumeDate_; }
   void checkBackupSchedules();
+  // By the plan's schedule; none when it has no such.
+  std::optional<Date> nextStart(const BackupPlan& plan, std::optional<Date> lastSessionEndDate) const;
   void stopAllJobs(const std::string& reason);  // without waiting for their end
 
   // Any thread, as all below.

@@ -10,7 +10,6 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"
-#include "model/BackupPlanSchedule.h"
 
 namespace kiv {
 namespace {
@@ -157,9 +156,10 @@ Json storedSizeJSONForBackupPlan(KivServer& server, const BackupPlan& plan) {
 
 Result<Json> nextBackupTimeJSON(KivServer& server, const BackupPlan& plan) {
   const PlanLasts lasts = plan.planDbId ? TRY(server.lasts.load(*plan.planDbId)) : PlanLasts();
+  std::optional<Date> next;
+  server.queue.runAndWait([&] { next = server.agent.nextStart(plan, lasts.lastSessionEndDate); });
   Json object = Json::object();
-  json::setDate(object, "nextBackupTime",
-                BackupPlanSchedule::nextScheduledBackupDate(plan, lasts.lastSessionEndDate, now()));
+  json::setDate(object, "nextBackupTime", next);
   return object;
 }
 
