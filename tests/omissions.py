@@ -228,6 +228,24 @@ class Volumes(OmissionTest):
         self.back_up(plan)
         self.assertEqual(os.listdir(self.restored(plan)), ["file"])
 
+    def test_what_no_backup_can_hold_does_not_hold_up_thinning(self):
+        self.directory.chmod(0o755)
+        theirs, device, failing = self.source / "theirs", self.directory / "fuse", self.source / "failing"
+        theirs.mkdir()
+        os.chown(theirs, NOBODY, NOBODY)
+        os.mknod(device, stat.S_IFCHR, os.makedev(10, 229))
+        device.chmod(0o666)
+        self.mount("mount", "--bind", device, "/dev/fuse")
+        self.mount("bindfs", "--no-allow-other", self.store, theirs, user=NOBODY)
+        os.close(os.open(os.fsencode(self.source) + b"/\xff", os.O_CREAT))
+        plan = self.add_plan(retainAll=False)
+        self.assertEqual(len(self.run_plan(plan)), 2)
+        self.assertIn("Removing unreferenced data", self.log(self.activities(plan)[0]))
+
+        self.mount("bindfs", "/sys/bus/cpu", failing)  # has files that even root can't read
+        self.run_plan(plan)
+        self.assertRegex(self.log(self.activities(plan)[0]), f"No old backups have been thinned since .* because of {failing}/")
+
 
 class Schedules(OmissionTest):
     """On a clock that the test moves."""

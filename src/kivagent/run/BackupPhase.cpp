@@ -115,7 +115,7 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cl
 
 void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
-  if (run.errors.count() > 0) {
+  if (run.errors.obstacle()) {
     run.log.writeLine("Errors occurred during backup; not applying retention rules");
     return saveRetentionOutcome(run, "skippedBackupErrors");
   }
@@ -201,6 +201,17 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
   return true;
 }
 
+// An error that nobody mends lets the backup set grow until the storage location is full.
+void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
+  const auto lasts = run.agent.lasts.load(run.planDbId());
+  const auto since = lasts ? lasts->lastRetentionAppliedDate : std::nullopt;
+  std::string text =
+      fmt::format("No old backups have been thinned{}, because of {}{}", since ? " since " + localText(*since) : "",
+                  obstacle.localPath ? *obstacle.localPath + ": " : "", obstacle.description);
+  if (obstacle.localPath) text += ". If that can't be mended, it helps to exclude it in the backup plan.";
+  run.log.writeLine(text);
+}
+
 }  // namespace
 
 void backUp(Run& run, PreparedRun& prepared) {
@@ -219,8 +230,9 @@ void backUp(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::cleaningUp;
   removeEmptyBackupFolders(run, prepared, cleaner);
   const bool hasBudget = prepared.plan.budgetGB || prepared.plan.budgetDollars;
-  if (run.errors.count() > 0) {
+  if (const auto obstacle = run.errors.obstacle()) {
     run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
+    if (!prepared.plan.retainAll || hasBudget) explainGrowth(run, *obstacle);
   } else if (hasBudget && run.request.mode != RunRequest::kCleanupOnly) {
     const auto enforced = enforceBudget(run, prepared, cleaner);
     if (!enforced) run.errors.errorOccurred(enforced.error());

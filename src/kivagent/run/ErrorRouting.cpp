@@ -52,7 +52,9 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
     if (error.code() == code::kStopped) return {.kind = Kind::stopped, .error = error};
   }
 
-  ErrorTreatment treatment{.error = error, .stopReason = stopReason(error, context.subject)};
+  ErrorTreatment treatment{.error = error,
+                           .stopReason = stopReason(error, context.subject),
+                           .holdsUpRemoval = context.itemHasTextName && !context.itemIsClosedMount};
   if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)
     treatment.indexIsCorrupt = error.code() == 11 || error.code() == 8 || error.code() == 26;
   if (error.text("AmazonCode") == "RequestTimeTooSkewed") treatment.line = treatment.stopReason;

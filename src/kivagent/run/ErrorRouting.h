@@ -21,6 +21,8 @@ struct ErrorContext {
   bool ignoresDatalessFiles = false;  // as the plan says
   bool isPremiumStorage = false;
   bool runIsStopping = false;  // else it goes on without what was broken off
+  bool itemHasTextName = true;     // UTF-8, as the format needs it
+  bool itemIsClosedMount = false;  // a file system of another user's program, which lets nobody else in
 };
 
 // What a run does about an error.
@@ -36,6 +38,9 @@ struct ErrorTreatment {
   Error error;                            // to be told in its place
   std::optional<std::string> stopReason;  // the run can't go on
   std::optional<std::string> line;        // one more for the activity log
+  // What failed may be whole in an older backup only, so nothing is thinned or removed. Of an item that no backup can
+  // hold there is no such copy, and it would never be mended.
+  bool holdsUpRemoval = true;
   bool indexIsCorrupt = false;
   bool removedFromSubscription = false;
 };

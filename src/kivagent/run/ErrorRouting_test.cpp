@@ -46,6 +46,14 @@ TEST(ErrorRouting, TreatsEachErrorByWhatItIsAbout) {
   }
 }
 
+TEST(ErrorRouting, HoldsUpRemovalForWhatMayHaveAnOlderCopy) {
+  const Error error(kPosixErrorDomain, posix::kEACCES, "text");
+  EXPECT_TRUE(treatmentOfError(error, {ErrorSubject::content}).holdsUpRemoval);
+  EXPECT_TRUE(treatmentOfError(error, {}).holdsUpRemoval);
+  EXPECT_FALSE(treatmentOfError(error, {.itemHasTextName = false}).holdsUpRemoval);
+  EXPECT_FALSE(treatmentOfError(error, {.itemIsClosedMount = true}).holdsUpRemoval);
+}
+
 TEST(ErrorRouting, TellsWhoseSubscriptionEnded) {
   const Error error("GoogleJWTErrorDomain", 400, "Invalid grant: account not found");
   const auto treatment = treatmentOfError(error, {.isPremiumStorage = true});

@@ -1,9 +1,24 @@
 #include "kivagent/run/RunErrors.h"
 
+#include <algorithm>
+
+#include "core/base/Utf8.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/Run.h"
+#include "platform/MountTable.h"
 
 namespace kiv {
+namespace {
+
+// Such a file system may even keep root from looking at its mount point.
+bool isClosedMount(const std::string& path, const Result<FileStatus>& status) {
+  if (status || !status.error().isErrorWithDomain(kPosixErrorDomain, posix::kEACCES)) return false;
+  const auto mounts = readMountTable().value_or(std::vector<MountedFileSystem>());
+  return std::ranges::any_of(
+      mounts, [&](const auto& mounted) { return mounted.mountPoint == path && mounted.type.starts_with("fuse"); });
+}
+
+}  // namespace
 
 RunErrors::RunErrors(Run& run) : run_(run), recorder_(run.agent.activityErrors, run.request.activity.uuid) {}
 
@@ -21,8 +36,17 @@ void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder, co
   if (hasVanished)
     if (const auto mounted = folder.checkMounted(folder.source().statusOf("/")); !mounted)
       return handle(mounted.error(), {.subject = subject}, &folder, {}, false);
-  handle(error, {.subject = subject, .itemHasVanished = hasVanished}, &folder, relativePath,
-         status && status->isDirectory());
+  handle(error,
+         {.subject = subject,
+          .itemHasVanished = hasVanished,
+          .itemHasTextName = isUTF8(relativePath),
+          .itemIsClosedMount = isClosedMount(folder.realLocalPath(relativePath), status)},
+         &folder, relativePath, status && status->isDirectory());
+}
+
+std::optional<RunErrors::Obstacle> RunErrors::obstacle() const {
+  const std::lock_guard lock(mutex_);
+  return obstacle_;
 }
 
 void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFolder* folder,
@@ -60,6 +84,10 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
                                       .errorDomain = treatment.error.domain(),
                                       .errorCode = treatment.error.code()});
       ++count_;
+      if (treatment.holdsUpRemoval) {
+        const std::lock_guard lock(mutex_);
+        if (!obstacle_) obstacle_ = {localPath, treatment.error.description()};
+      }
       ActivityError item{.localPath = localPath, .relativePath = relativePath, .pathIsDirectory = pathIsDirectory};
       if (folder) {
         item.backupFolderUUID = folder->uuid();

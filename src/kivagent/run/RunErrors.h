@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -25,6 +26,12 @@ class RunErrors final {
                      const Result<FileStatus>& status, ErrorSubject subject = ErrorSubject::content);
 
   uint64_t count() const { return count_; }  // of those kept
+  // The first one because of which nothing may be thinned or removed; none when that may be.
+  struct Obstacle {
+    std::optional<std::string> localPath;  // of the item
+    std::string description;
+  };
+  std::optional<Obstacle> obstacle() const;
   bool indexIsCorrupt() const { return indexIsCorrupt_; }
   // It says what is not so: the next run builds it anew, and stores again what is lost.
   void distrustIndex() { indexIsCorrupt_ = true; }
@@ -38,6 +45,8 @@ class RunErrors final {
   ActivityErrorRecorder recorder_;
   std::atomic<uint64_t> count_ = 0;
   std::atomic<bool> indexIsCorrupt_ = false, loggedAbort_ = false, wroteDatalessHint_ = false;
+  mutable std::mutex mutex_;  // guards the obstacle
+  std::optional<Obstacle> obstacle_;
 };
 
 }  // namespace kiv
