@@ -247,6 +247,50 @@ class Volumes(OmissionTest):
         self.assertRegex(self.log(self.activities(plan)[0]), f"No old backups have been thinned since .* because of {failing}/")
 
 
+class Clones(OmissionTest):
+    def clone(self):
+        """Of the computer, on which another agent goes on with the same plans."""
+        other = type(self)()
+        other.directory, other.ports = self.directory / "clone", (agent.free_port(), agent.free_port())
+        other.source, other.store = self.source, self.store
+        self.end()
+        shutil.copytree(self.directory / "root", other.directory / "root", symlinks=True)
+        self.start()
+        other.start()
+        self.addCleanup(lambda: other.end())
+        return other
+
+    def change_and_run(self, computer, plan):
+        self.write("file", os.urandom(100))
+        return computer.run_plan(plan)
+
+    def test_two_agents_that_write_one_set_remove_nothing(self):
+        plan = self.add_plan(retainAll=False)
+        self.assertEqual(self.change_and_run(self, plan), [])
+        clone = self.clone()
+        self.assertEqual(self.change_and_run(self, plan), [])
+        for computer in clone, self, clone, self:
+            self.assertIn("Another computer", *self.change_and_run(computer, plan))
+            self.assertNotIn("Removing", self.log(computer.activities(plan)[0]))
+        self.assertEqual(self.change_and_run(self, plan), [])  # alone again
+        self.assertIn("Removing", self.log(self.activities(plan)[0]))
+
+    def test_an_agent_that_is_set_back_is_no_other(self):
+        plan = self.add_plan()
+        self.change_and_run(self, plan)
+        self.end()
+        shutil.copytree(self.directory / "root", self.directory / "earlier", symlinks=True)
+        self.start()
+        self.assertEqual(self.change_and_run(self, plan), [])
+        self.end()
+        shutil.rmtree(self.directory / "root")
+        (self.directory / "earlier").rename(self.directory / "root")
+        self.start()
+        self.assertEqual(self.change_and_run(self, plan), [])
+        self.agent.post("/api/v1/backups/clearCache", backupPlanId=plan["id"])
+        self.assertEqual(self.change_and_run(self, plan), [])
+
+
 class Schedules(OmissionTest):
     """On a clock that the test moves."""
 

@@ -13,6 +13,9 @@ struct Computer {
   // when the system has no machine identifier.
   static std::optional<std::string> serialNumber();
 
+  // Of the hardware, so that a copied installation has another one. Empty when the system doesn't tell.
+  static std::string hardwareNumber();
+
   static bool isOnBatteryPower(const std::string& supplies = "/sys/class/power_supply");
 };
 

@@ -10,6 +10,7 @@ namespace kiv {
 static void fields(auto& record, auto&& visit) {
   visit("version", record.version);
   visit("kivVersion", record.kivVersion);
+  visit("agentMark", record.agentMark);
   visit("backupFolderUUID", record.backupFolderUUID);
   visit("backupPlanUUID", record.backupPlanUUID);
   visit("computerOSType", record.computerOSType);

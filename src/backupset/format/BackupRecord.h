@@ -25,6 +25,7 @@ struct BackupRecord {
   uint32_t computerOSType = 0;
   int32_t nodeTreeVersion = 4;  // of the root node and the folder's trees
   std::optional<std::string> kivVersion;
+  std::optional<std::string> agentMark;  // of the agent that wrote it; a copy of that one has another
   std::string backupFolderUUID;
   std::string backupPlanUUID;  // names the backup set
   std::optional<Date> creationDate;

@@ -170,6 +170,7 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
 // A run that finds no space fails, and one that fails removes nothing: the storage location would stay full. Nobody has
 // put anything yet, so what nobody needs can go now.
 void makeRoom(Run& run, const PreparedRun& prepared) {
+  if (prepared.othersWrite) return;
   const auto free = prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(prepared.plan.planUUID).directory());
   if (!free || *free >= FreeSpace::kLeast) return;
   BackupSetCleaner cleaner = prepared.cleaner();
@@ -228,7 +229,7 @@ void backUp(Run& run, PreparedRun& prepared) {
   if (run.request.mode != RunRequest::kCleanupOnly) applyRetention(run, prepared, cleaner);
 
   run.progress.phase = RunPhase::cleaningUp;
-  removeEmptyBackupFolders(run, prepared, cleaner);
+  if (!prepared.othersWrite) removeEmptyBackupFolders(run, prepared, cleaner);
   const bool hasBudget = prepared.plan.budgetGB || prepared.plan.budgetDollars;
   if (const auto obstacle = run.errors.obstacle()) {
     run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");

@@ -7,6 +7,7 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupItemWorker.h"
+#include "kivagent/run/OtherAgents.h"
 #include "kivagent/run/RunTransfer.h"
 #include "model/BackupPlanTransferRate.h"
 
@@ -19,6 +20,7 @@ BackupRecord newRecord(const PreparedRun& prepared, const BackupRunnerFolder& fo
           .version = BackupRecord::kCurrentVersion,
           .computerOSType = Node::kMacOS,
           .kivVersion = std::string(settings::kVersion),
+          .agentMark = ownAgentMark(),
           .backupFolderUUID = folder.uuid(),
           .backupPlanUUID = prepared.plan.planUUID,
           .creationDate = now(),
@@ -68,6 +70,7 @@ bool isOfEarlierVersion(const BackupRecord& record) {
 }
 
 Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder, const std::string& path) {
+  if (prepared.othersWrite) return {};
   const std::string& planUUID = prepared.plan.planUUID;
   if (run.agent.recordsInUse.contains({run.storageLocationDbId(), planUUID, path})) {
     LOG_INFO("not deleting in-progress backup record {}: a restore needs it", path);

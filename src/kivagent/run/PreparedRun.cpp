@@ -10,6 +10,7 @@
 #include "kivagent/run/BackupSetFiles.h"
 #include "kivagent/run/EarlierSet.h"
 #include "kivagent/run/IndexRebuild.h"
+#include "kivagent/run/OtherAgents.h"
 #include "kivagent/run/RunFolders.h"
 #include "kivagent/run/SourceVolumes.h"
 #include "kivagent/volumes/BackupPlanInitializer.h"
@@ -174,7 +175,6 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
     if (stored == BackupSetVersion::none) run.log.writeLine("Initialized empty backup set");
   }
   TRY(openKeySet(run, prepared));
-  TRY(emptyTemporaryDirectory(run, prepared, paths.temp()));
   prepared.config = TRY(readConfig(run, prepared, paths.backupConfig()));
   TRY(lockFixedFiles(run, prepared, paths));
   if (prepared.config.blobIdentifierType != BackupConfig::kSHA1 &&
@@ -193,7 +193,10 @@ Result<> openIndex(Run& run, PreparedRun& prepared) {
   const bool fileExisted = BackupSetDB::exists(cacheDir);
   prepared.index = TRY(BackupSetDB::open(cacheDir, run.request.storageLocation.providerType));
   TRY(prepared.index->setUncommittedInvalid());
-  return loadIndex(run, prepared, fileExisted);
+  const std::vector<std::string> known = TRY(prepared.index->relativePathsOfBackupRecords());
+  const bool wasComplete = TRY(prepared.index->isInitialized());
+  TRY(loadIndex(run, prepared, fileExisted));
+  return lookForOtherAgents(run, prepared, {known.begin(), known.end()}, wasComplete);
 }
 
 }  // namespace
@@ -210,6 +213,8 @@ Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run) {
   TRY(openBackupSet(run, *prepared));
   TRY(storeBackupPlan(run, *prepared));
   TRY(openIndex(run, *prepared));
+  if (!prepared->othersWrite)
+    TRY(emptyTemporaryDirectory(run, *prepared, BackupSetPaths(prepared->plan.planUUID).temp()));
   prepared->expandedPlan = TRY(expandedBackupPlan(run, *prepared));
   prepared->writer = std::make_unique<BackupSetWriter>(
       *prepared->slfs, prepared->expandedPlan, prepared->encryptor.get(), prepared->decryptor.get(),

@@ -28,6 +28,7 @@ struct PreparedRun {
   std::unique_ptr<BlobLocReader> blobLocReader;
   std::unique_ptr<BackupRecordReader> backupRecordReader;
   std::unique_ptr<BackupSetDB> index;
+  bool othersWrite = false;  // into the set, too, so that nothing may be removed from it
   std::unique_ptr<BackupSetWriter> writer;
   std::map<std::string, std::shared_ptr<APFSSnapshot>> snapshots;  // by mount point; null where there can't be one
   std::vector<std::unique_ptr<BackupRunnerFolder>> folders;

@@ -32,6 +32,11 @@ std::optional<std::string> Computer::serialNumber() {
   return hexStringWithData(ByteView(signature).first(16));
 }
 
+std::string Computer::hardwareNumber() {
+  const std::string number = firstWord("/sys/class/dmi/id/product_uuid");
+  return number.empty() ? firstWord("/proc/device-tree/serial-number") : number;
+}
+
 bool Computer::isOnBatteryPower(const std::string& supplies) {
   bool hasBattery = false;
   std::error_code error;
