@@ -443,6 +443,13 @@ class AbsentPacks(OmissionTest):
 
 
 class Budgets(OmissionTest):
+    def test_none(self):
+        plan = self.add_plan(budgetGB=0)
+        for number in range(3):
+            self.write("file", b"%d" % number)
+            self.back_up(plan)
+        self.assertEqual(len(self.records(plan)), 3)
+
     def test_the_new_record_stays_after_a_clock_was_ahead_twice(self):
         self.write("old", os.urandom(100_000))
         plan = self.add_plan(budgetGB=0.00001)

@@ -141,6 +141,8 @@ TEST(Documents, ReadWithWhatIsMissingOrOfAnotherType) {
   for (const char* key : {"noBackupsAlertDays", "password", "hasBeenRun", "totalStoredBytes"})
     EXPECT_FALSE(json.contains(key)) << key;
 
+  const auto withoutBudget = BackupPlan::fromJSON({{"budgetGB", 0}, {"budgetDollars", -1}});
+  EXPECT_FALSE(withoutBudget.budgetGB || withoutBudget.budgetDollars);
   EXPECT_EQ(BackupPlan::fromJSON(Json()).threadCount, 0);
   EXPECT_EQ(StorageLocation::fromJSON(Json::object()).planType, std::nullopt);
 }
