@@ -1,6 +1,5 @@
 #include "kivagent/upkeep/Retention.h"
 
-#include <algorithm>
 #include <string_view>
 
 #include "core/base/LocalFormats.h"
@@ -12,29 +11,25 @@ namespace {
 
 using namespace std::chrono;
 
-struct Ranges {
-  std::string_view name, unit;
+struct Unit {
+  std::string_view adjective, name;
   int64_t count;
-  sys_seconds (*start)(sys_seconds end);  // of the range that ends then
+  sys_seconds (*startOf)(sys_seconds date, seconds utcOffset);
 };
 
-// Where a day, week or month begins the next, its range is the whole one before.
-sys_seconds startOfHour(sys_seconds end) {
-  return end - hours(1);
+sys_seconds startOfHour(sys_seconds date, seconds utcOffset) {
+  return floor<hours>(date + utcOffset) - utcOffset;
 }
-sys_seconds startOfDay(sys_seconds end) {
-  return floor<days>(end - seconds(1));
+sys_seconds startOfDay(sys_seconds date, seconds) {
+  return floor<days>(date);
 }
-sys_seconds startOfWeek(sys_seconds end) {
-  const auto passed = weekday(floor<days>(end)) - Sunday;
-  return end - (passed == days(0) ? days(7) : passed);
+sys_seconds startOfWeek(sys_seconds date, seconds) {
+  const auto day = floor<days>(date);
+  return day - (weekday(day) - Sunday);
 }
-sys_seconds startOfMonth(sys_seconds end) {
-  const auto day = floor<days>(end);
-  const year_month_day date(day);
-  const auto first =
-      date.day() == std::chrono::day(1) ? date.year() / date.month() / 1 - months(1) : date.year() / date.month() / 1;
-  return sys_days(first) + (end - day);
+sys_seconds startOfMonth(sys_seconds date, seconds) {
+  const year_month_day day(floor<days>(date));
+  return sys_days(day.year() / day.month() / 1);
 }
 
 }  // namespace
@@ -42,43 +37,36 @@ sys_seconds startOfMonth(sys_seconds end) {
 std::vector<bool> Retention::keep(std::span<const sys_seconds> newestFirst, sys_seconds asOf, seconds utcOffset) const {
   std::vector<bool> kept(newestFirst.size());
   if (kept.empty()) return kept;
-  const auto newestUntil = [&](sys_seconds date) {
-    return static_cast<size_t>(std::ranges::lower_bound(newestFirst, date, std::greater()) - newestFirst.begin());
-  };
-
-  const sys_seconds topOfHour = floor<std::chrono::hours>(asOf + utcOffset) - utcOffset;
+  const sys_seconds topOfHour = startOfHour(asOf, utcOffset);
   size_t count = 0;
-  for (size_t i = newestUntil(asOf); i < kept.size() && newestFirst[i] >= topOfHour; ++i, ++count) kept[i] = true;
+  while (count < kept.size() && newestFirst[count] >= topOfHour) kept[count++] = true;
   LOG_INFO("keeping all backup records since the top of the hour ({}): {} backup record{}", localText(topOfHour), count,
            plural(count));
   kept.front() = true;
 
   const sys_seconds oldest = newestFirst.back();
-  sys_seconds end = topOfHour;
-  for (const Ranges& ranges :
-       {Ranges{"hourly", "hour", hours, startOfHour}, Ranges{"daily", "day", days, startOfDay},
-        Ranges{"weekly", "week", weeks, startOfWeek}, Ranges{"monthly", "month", months, startOfMonth}}) {
-    LOG_INFO("retaining {} backup records for {} {}(s)", ranges.name, ranges.count, ranges.unit);
-    const sys_seconds firstEnd = end;
+  sys_seconds start = topOfHour;
+  for (const Unit& unit :
+       {Unit{"hourly", "hour", hours, startOfHour}, Unit{"daily", "day", days, startOfDay},
+        Unit{"weekly", "week", weeks, startOfWeek}, Unit{"monthly", "month", months, startOfMonth}}) {
+    LOG_INFO("retaining {} backup records for {} {}(s)", unit.adjective, unit.count, unit.name);
+    if (unit.count < 1) continue;
+    const sys_seconds end = start;
+    for (int64_t i = 0; i < unit.count && start > oldest; ++i) start = unit.startOf(start - seconds(1), utcOffset);
+    // Also where the smaller units count: the newest record of a week that ends in another month doesn't stand for the
+    // month in which that week began.
     size_t found = 0;
-    for (int64_t done = 0; done < ranges.count; ++done) {
-      if (end <= oldest) {
-        LOG_INFO("{}: reached oldest backup record ({}); stopping after {} of {} {}(s)", ranges.name, localText(oldest),
-                 done, ranges.count, ranges.unit);
-        break;
-      }
-      const sys_seconds start = ranges.start(end);
-      const size_t newest = newestUntil(end);
-      if (newest < kept.size() && newestFirst[newest] >= start && !kept[newest]) {
-        LOG_DETAIL("{} {} - {}: keeping backup record {}", ranges.name, localText(start), localText(end),
-                   localText(newestFirst[newest]));
-        kept[newest] = true;
-        ++found;
-      }
-      end = start;
+    for (size_t i = 1; i < kept.size() && newestFirst[i] >= start; ++i) {
+      const sys_seconds record = newestFirst[i], next = newestFirst[i - 1];
+      const bool isNewest =
+          unit.startOf(record, utcOffset) != unit.startOf(next, utcOffset) || (record < end && next >= end);
+      if (!isNewest || kept[i]) continue;
+      LOG_DETAIL("{}: keeping backup record {}", unit.adjective, localText(record));
+      kept[i] = true;
+      ++found;
     }
-    LOG_INFO("keeping {} {} backup record(s) between {} and {}", found, ranges.name, localText(end),
-             localText(firstEnd));
+    LOG_INFO("keeping {} {} backup record(s) between {} and {}", found, unit.adjective, localText(start),
+             localText(end));
   }
   return kept;
 }

@@ -4,9 +4,13 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 
 #include "core/base/DateFormats.h"
 #include "core/base/ZoLog.h"
+#include "model/BackupPlanSchedule.h"
+#include "model/Calendar.h"
+#include "model/TestTimeZone.h"
 
 namespace kiv {
 namespace {
@@ -39,12 +43,12 @@ TEST(Retention, KeepsTheNewestOfEachRange) {
        0min,
        {"2020-01-02 12:00", "2020-01-01 12:00"},
        {"2020-01-02 12:00"}},
-      {"of those still to come only the newest",
+      {"those still to come",
        {},
        "2024-05-15 12:30",
        0min,
        {"2024-05-15 12:50", "2024-05-15 12:40", "2024-05-15 12:10"},
-       {"2024-05-15 12:50", "2024-05-15 12:10"}},
+       {"2024-05-15 12:50", "2024-05-15 12:40", "2024-05-15 12:10"}},
       {"the top of the hour is that of local time",
        {},
        "2024-05-15 12:40",
@@ -83,12 +87,18 @@ TEST(Retention, KeepsTheNewestOfEachRange) {
        {"2024-03-31 12:10", "2024-03-30 08:00", "2024-03-01 08:00", "2024-02-29 08:00", "2024-02-01 08:00",
         "2024-01-31 08:00", "2023-12-31 08:00"},
        {"2024-03-31 12:10", "2024-03-30 08:00", "2024-02-29 08:00", "2024-01-31 08:00"}},
-      {"a range doesn't fall back to an older record",
-       {.hours = 1, .days = 1},
-       "2024-05-15 12:30",
+      {"each hour holds its start, and not its end",
+       {.hours = 2},
+       "2024-05-15 12:00",
        0min,
-       {"2024-05-15 12:10", "2024-05-15 11:00", "2024-05-15 08:00"},
-       {"2024-05-15 12:10", "2024-05-15 11:00"}},
+       {"2024-05-15 12:00", "2024-05-15 11:00", "2024-05-15 10:00", "2024-05-15 09:00"},
+       {"2024-05-15 12:00", "2024-05-15 11:00", "2024-05-15 10:00"}},
+      {"the last one of April, though its week has a later one",
+       {.weeks = 2, .months = 1},
+       "2024-05-08 12:30",
+       0min,
+       {"2024-05-08 12:10", "2024-05-03 08:00", "2024-04-30 08:00", "2024-04-29 08:00"},
+       {"2024-05-08 12:10", "2024-05-03 08:00", "2024-04-30 08:00"}},
       {"more ranges than there are dates",
        {.months = INT64_MAX},
        "2024-05-15 12:30",
@@ -108,31 +118,59 @@ TEST(Retention, KeepsTheNewestOfEachRange) {
   EXPECT_TRUE(Retention().keep({}, date("2024-05-15 12:30"), 0s).empty());
 }
 
-// Thinning is done after every backup. What one leaves must be enough for all that come later.
-TEST(Retention, KeepsUpOverYears) {
-  const Retention retention{.hours = 24, .days = 30, .weeks = 12, .months = 24};
+// The records are thinned after each run, and what one thinning leaves must do for all that come later.
+TEST(Retention, LeavesOneOfEachTimeWhateverTheSchedule) {
   ZoLog::shared().setZoLogLevel(1);  // formatting dates would take most of the time
   std::mt19937 random(1);
-  std::vector<sys_seconds> records;  // newest first
-  const sys_seconds start = date("2020-02-29 23:50"), end = start + days(3 * 365);
-  for (sys_seconds time = start; time < end; time += minutes(20 + random() % 80)) {
-    records.insert(records.begin(), time);
-    const auto kept = retention.keep(records, time, 1h);
-    size_t i = 0;
-    std::erase_if(records, [&](sys_seconds) { return !kept[i++]; });
-    ASSERT_LE(records.size(), 24 + 30 + 12 + 24 + 6);
-  }
-  const auto expectRecords = [&](int count, days step, days atMostApart) {
-    for (int i = 0; i < count; ++i) {
-      const sys_seconds wanted = records.front() - i * step;
-      EXPECT_TRUE(std::ranges::any_of(
-          records, [&](sys_seconds record) { return record <= wanted && record > wanted - atMostApart; }))
-          << i << " steps of " << step.count() << " days back";
-    }
+  const auto anyOf = [&](auto... values) { return std::array{values...}[random() % sizeof...(values)]; };
+  struct Schedule {
+    const char* type;
+    days length;
   };
-  expectRecords(30, days(1), days(2));
-  expectRecords(16, days(7), days(14));
-  expectRecords(24, days(31), days(62));
+  for (const auto& [type, length] : {Schedule{"Hourly", days(100)}, {"Daily", days(800)}, {"Weekly", days(3000)}}) {
+    for (int minute = 0; minute < 60; ++minute) {
+      const TestTimeZone zone(anyOf(TestTimeZone::kBerlin, "IST-5:30"));
+      const auto hour = anyOf(0, 1, 2, 3, 12, 22, 23);
+      const BackupPlan plan{.scheduleJSON = {{"type", type},
+                                             {"daysOfWeek", {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"}},
+                                             {"dayOfWeek", anyOf("Sun", "Mon", "Sat")},
+                                             {"minutesAfterHour", minute},
+                                             {"timeOfDay", fmt::format("{:02}:{:02}", hour, minute)}}};
+      const Retention retention =
+          anyOf(Retention{24, 30, 52, 60}, Retention{anyOf(0, 1, 24), anyOf(0, 1, 7), anyOf(0, 1, 8), anyOf(0, 1, 12)});
+      std::vector<sys_seconds> backups, records;  // the records that are left, newest first
+      sys_seconds time = date("2023-01-27 12:00");
+      seconds utcOffset{};
+      for (const sys_seconds end = time + length + days(random() % 40); time < end;) {
+        time = floor<seconds>(*BackupPlanSchedule::nextScheduledBackupDate(plan, time + 1s, time + 1s));
+        if (random() % 8 == 0) continue;                          // the computer was off
+        if (random() % 4 == 0) time += seconds(random() % 9000);  // started late, or ran for long
+        utcOffset = Calendar::localTime(time).time_since_epoch() - time.time_since_epoch();
+        backups.push_back(time);
+        records.insert(records.begin(), time);
+        const auto kept = retention.keep(records, time, utcOffset);
+        size_t i = 0;
+        std::erase_if(records, [&](sys_seconds) { return !kept[i++]; });
+      }
+
+      const auto expectOneOfEach = [&](std::string_view unit, int64_t count, auto numberOf) {
+        std::set<int64_t> left;
+        for (const sys_seconds record : records) left.insert(numberOf(record));
+        for (const sys_seconds backup : backups)
+          ASSERT_TRUE(numberOf(backup) <= numberOf(time) - count || left.contains(numberOf(backup)))
+              << unit << " of " << textFromDate(backup, "yyyy-MM-dd HH:mm:ss") << ", " << plan.scheduleJSON;
+      };
+      expectOneOfEach("hour", retention.hours,
+                      [&](auto date) { return floor<hours>(date + utcOffset).time_since_epoch() / hours(1); });
+      expectOneOfEach("day", retention.days, [](auto date) { return floor<days>(date).time_since_epoch() / days(1); });
+      expectOneOfEach("week", retention.weeks,
+                      [](auto date) { return floor<weeks>(date - days(3)).time_since_epoch() / weeks(1); });
+      expectOneOfEach("month", retention.months, [](auto date) {
+        const year_month_day day(floor<days>(date));
+        return int(day.year()) * 12 + int(unsigned(day.month()));
+      });
+    }
+  }
 }
 
 }  // namespace
