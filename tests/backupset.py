@@ -375,8 +375,11 @@ class BackupSet:
         return [path[len(self.root) :] for path in found]
 
     def record_paths(self):
-        """Newest first, whatever their folders."""
-        return sorted(self.paths("backuprecords/*/*.backuprecord"), key=lambda path: path.split("/")[-2:], reverse=True)
+        """Newest first, whatever their folders. Those of a clock that was ahead by hours or years come last."""
+        def order(path):
+            date = int("".join(path.removesuffix(".backuprecord").split("/")[-2:]))
+            return date // 3600 <= time.time() // 3600, date
+        return sorted(self.paths("backuprecords/*/*.backuprecord"), key=order, reverse=True)
 
     def plain(self, data):
         return decrypt(self.keys, data) if self.keys else data

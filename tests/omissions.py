@@ -25,6 +25,7 @@ import agent
 import backupset
 import earliersets
 from agent import wait_for
+from agentapi import Agent
 from backupset import BackupSet
 
 NOBODY = 65534
@@ -440,6 +441,52 @@ class AbsentPacks(OmissionTest):
             (self.source / name).unlink()
         self.back_up(plan)
         return plan
+
+
+class Clocks(OmissionTest):
+    def setUp(self):
+        self.clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
+        self.clock.truncate(1000)
+        library = pathlib.Path(agent.PROGRAM).parents[1] / "libmovedclock.so"
+        self.environment = {"LD_PRELOAD": str(library), "MOVED_CLOCK": self.clock.name}
+        self.addCleanup(setattr, Agent, "clock_error", 0)
+        super().setUp()
+        self.ten_past = 3600 + 600 - int(time.time()) % 3600
+
+    def back_up_at(self, plan, hour):
+        """At ten past, from the next hour on."""
+        Agent.clock_error = self.ten_past + hour * 3600
+        self.clock.write(struct.pack("qq", time.time_ns(), Agent.clock_error * 10**9))
+        known = {each["uuid"] for each in self.activities(plan)}  # of which the newest may be dated later
+        self.start_backup(plan)
+        (new,) = wait_for(lambda: {each["uuid"] for each in self.activities(plan)} - known, "the start of a backup")
+        self.assertEqual(self.wait_for_end(new)["errorCount"], 0)
+
+    def test_a_clock_that_is_set_back_by_hours_costs_no_backup(self):
+        plan = self.add_plan(retainAll=False, retainHours=24)
+        for number, hour in enumerate([0, 1, 2, 0, 1, 2, 3]):
+            self.write("file", b"%d" % number)
+            self.back_up_at(plan, hour)
+        contents = [(self.restored(plan, record) / "file").read_bytes() for record in self.records(plan)]
+        self.assertEqual(contents, [b"3", b"4", b"5", b"6"])
+
+    def test_a_record_from_years_ahead_is_the_newest_of_nothing(self):
+        plan = self.add_plan(retainAll=False, retainHours=0, retainDays=0, retainWeeks=0, retainMonths=0,
+                             keepDeletedFiles=True)
+        for hour in 0, 100_000, 1, 2, 3:
+            self.write("file", b"%d" % hour)
+            self.write(f"only at {hour}")
+            self.back_up_at(plan, hour)
+            (self.source / f"only at {hour}").unlink()
+        records = self.records(plan)
+        self.assertEqual(len(records), 2, "the others are thinned out")
+        self.assertEqual(self.newest_record(plan)["relativePath"], records[0])
+        for path, content in ("/file", b"3"), ("/only at 1", b"only at 1"):
+            self.assertEqual(self.restored(plan, records[0], path=path).read_bytes(), content)
+        self.back_up_at(plan, 4)
+        records = self.records(plan)
+        self.back_up_at(plan, 5)
+        self.assertEqual(self.records(plan), records, "nothing has changed")
 
 
 class Budgets(OmissionTest):

@@ -47,6 +47,10 @@ struct BackupRecord {
   std::string relativePath() const;  // in the storage location; two records of one second have one path
   std::optional<Date> objectLockRetainUntilDate() const;
 
+  // From the next hour on. A record with such a date was made by a clock that was ahead, or the clock is behind now.
+  // Until its time comes it is the newest of nothing, and stands after all others where the newest come first.
+  static Date beginOfFuture() { return std::chrono::floor<std::chrono::hours>(now()) + std::chrono::hours(1); }
+
   static Result<BackupRecord> fromJSON(const Json& json, bool includeErrors = true);
   // Without errors "errorCount" stands in place of the list.
   Json toJSON(bool includeErrors = true) const;

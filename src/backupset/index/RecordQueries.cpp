@@ -11,10 +11,11 @@ Result<std::vector<std::string>> newestFirst(BackupSetDB& index, const std::stri
                                              bool includeUnreadable, std::string_view condition,
                                              std::string_view limit = "") {
   const auto sql = fmt::format("SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
-                               "ORDER BY date_created DESC{}",
+                               "ORDER BY date_created >= ?, date_created DESC{}",
                                condition, includeUnreadable ? "" : " AND unreadable = 0", limit);
   return index.inDatabase([&](Connection& db) {
-    return allRows(db.query(sql, backupFolderUUID), [](const Statement& row) { return row.text(0); });
+    return allRows(db.query(sql, backupFolderUUID, BackupRecord::beginOfFuture()),
+                   [](const Statement& row) { return row.text(0); });
   });
 }
 
@@ -121,8 +122,9 @@ Result<BackupRecordTotals> BackupSetDB::backupRecordTotals() {
     TRY(count.next());
     totals.backupRecordCount = count.unsignedInteger(0);
     // SQLite takes the other columns from the row with the maximum.
-    auto row = TRY(db.query("SELECT contained_files_count, item_size, MAX(date_created) FROM backup_records "
-                            "WHERE is_complete = 1 AND unreadable = 0 GROUP BY backup_folder_uuid"));
+    auto row = TRY(db.query("SELECT contained_files_count, item_size, MAX(iif(date_created < ?, date_created, 0)) "
+                            "FROM backup_records WHERE is_complete = 1 AND unreadable = 0 GROUP BY backup_folder_uuid",
+                            BackupRecord::beginOfFuture()));
     while (TRY(row.next())) {
       if (row.isNull(0) || row.isNull(1)) {
         totals.contents.reset();

@@ -34,6 +34,17 @@ TEST_F(RecordQueriesTest, GivesAFoldersRecordsNewestFirst) {
   EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("none", true).value(), std::nullopt);
 }
 
+TEST_F(RecordQueriesTest, ARecordOfTheFutureIsTheNewestOnlyWhenThereIsNoOther) {
+  addRecords("('f', 'past1', 1, 1, 0, 1, 10), ('f', 'past2', 2, 1, 0, 2, 20), "
+             "('f', 'future1', unixepoch() + 3600, 1, 0, 3, 30), ('f', 'future2', unixepoch() + 99999, 1, 0, 4, 40), "
+             "('g', 'future3', unixepoch() + 3600, 1, 0, 5, 50)");
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", false).value(),
+              ElementsAre("past2", "past1", "future2", "future1"));
+  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", false).value(), "past2");
+  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("g", false).value(), "future3");
+  EXPECT_EQ(db_->backupRecordTotals()->contents->totalSize, 70);
+}
+
 TEST_F(RecordQueriesTest, AddsUpTheNewestCompleteRecordOfEachFolder) {
   auto totals = db_->backupRecordTotals().value();
   EXPECT_EQ(totals.backupRecordCount, 0);

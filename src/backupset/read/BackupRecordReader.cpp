@@ -39,6 +39,13 @@ std::optional<Date> BackupRecordReader::creationDate(std::string_view relativePa
 
 Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUID, OpDelegate* opDelegate,
                                               const Visit& visit) const {
+  const auto visitIfThere = [&](const std::string& relativePath, Date created) -> Result<bool> {
+    const auto goOn = visit(relativePath, created);
+    if (!goOn && goOn.error().isNotFound()) return true;  // it was deleted since it was listed
+    return goOn;
+  };
+  std::vector<std::pair<std::string, Date>> ofFuture;
+  const Date future = BackupRecord::beginOfFuture();
   const std::string directory = BackupSetPaths(backupSetUUID_).backupRecords(backupFolderUUID);
   const auto names = TRY(subdirectories(slfs_, directory, opDelegate));
   for (const auto& subdirectory : names | std::views::reverse) {
@@ -50,11 +57,14 @@ Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUI
         LOG_ERROR("cannot parse backup record create time: {}", relativePath);
         continue;
       }
-      const auto goOn = visit(relativePath, *created);
-      if (!goOn && goOn.error().isNotFound()) continue;  // it was deleted since it was listed
-      if (!TRY(goOn)) return {};
+      if (*created >= future)
+        ofFuture.emplace_back(relativePath, *created);
+      else if (!TRY(visitIfThere(relativePath, *created)))
+        return {};
     }
   }
+  for (const auto& [relativePath, created] : ofFuture)
+    if (!TRY(visitIfThere(relativePath, created))) break;
   return {};
 }
 
@@ -131,11 +141,16 @@ Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsF
     OpDelegate* opDelegate) const {
   Page page;
   std::optional<Error> damage;
+  std::optional<Date> oldest;
   const Visit visit = [&](const std::string& relativePath, Date created) -> Result<bool> {
-    if (startDate && created > *startDate) return true;
-    if (limit > 0 && page.backupRecords.size() == limit) {
-      page.nextStartDate = created;
-      return false;
+    // Records of the future come last, where no start date leads: they are all on the last page.
+    if (!oldest || created < *oldest) {
+      oldest = created;
+      if (startDate && created > *startDate) return true;
+      if (limit > 0 && page.backupRecords.size() == limit) {
+        page.nextStartDate = created;
+        return false;
+      }
     }
     auto record = backupRecordWithRelativePath(relativePath, includeErrors, opDelegate);
     if (record) {

@@ -89,6 +89,20 @@ TEST_F(BackupRecordReaderTest, GivesPagesNewestFirst) {
   EXPECT_FALSE(page({}, 0)) << "no other";
 }
 
+TEST_F(BackupRecordReaderTest, GivesThoseOfTheFutureLast) {
+  const int64_t future = wholeSecondsSince1970(now()) - kFirst + 3600;
+  put(record(future));
+  put(record(future + 99'999));
+  EXPECT_THAT(numbers(page({}, 1)->backupRecords), ElementsAre(future + 99'999)) << "the clock may be behind";
+  for (int64_t number : {0, 1, 2}) put(record(number));
+  EXPECT_EQ(reader_.latestCompleteBackupRecordForBackupFolderUUID(folder_, nullptr)->creationDate, date(2));
+  auto found = page({}, 2).value();
+  EXPECT_THAT(numbers(found.backupRecords), ElementsAre(2, 1));
+  found = page(found.nextStartDate, 2).value();
+  EXPECT_THAT(numbers(found.backupRecords), ElementsAre(0, future + 99'999, future));
+  EXPECT_FALSE(found.nextStartDate);
+}
+
 TEST_F(BackupRecordReaderTest, FindsTheNewestRecordAndItsPlan) {
   const auto latest = [&] { return reader_.latestBackupRecordForBackupFolderUUID(folder_, nullptr); };
   const auto latestComplete = [&] { return reader_.latestCompleteBackupRecordForBackupFolderUUID(folder_, nullptr); };

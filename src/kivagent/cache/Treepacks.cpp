@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "backupset/format/BackupRecord.h"
+
 namespace kiv {
 
 Result<std::vector<Treepack>> treepacks(Database& index) {
@@ -19,12 +21,13 @@ Result<std::vector<Treepack>> treepacks(Database& index) {
 
 static Result<std::vector<int64_t>> latestTrees(Connection& db) {
   return allRows(
-      db.query("WITH readable AS (SELECT * FROM backup_records WHERE unreadable = 0) "
+      db.query("WITH readable AS (SELECT * FROM backup_records WHERE unreadable = 0 AND date_created < ?) "
                "SELECT DISTINCT referred_to_tree_id FROM backup_record_tree_refs WHERE backup_record_id IN ("
                "SELECT id FROM readable WHERE (backup_folder_uuid, date_created) IN "
                "(SELECT backup_folder_uuid, MAX(date_created) FROM readable GROUP BY 1) "
                "UNION SELECT id FROM readable WHERE is_complete = 1 AND (backup_folder_uuid, date_created) IN "
-               "(SELECT backup_folder_uuid, MAX(date_created) FROM readable WHERE is_complete = 1 GROUP BY 1))"),
+               "(SELECT backup_folder_uuid, MAX(date_created) FROM readable WHERE is_complete = 1 GROUP BY 1))",
+               BackupRecord::beginOfFuture()),
       [](const Statement& row) { return row.integer(0); });
 }
 

@@ -35,16 +35,12 @@ BackupRecord newRecord(const PreparedRun& prepared, const BackupRunnerFolder& fo
 }
 
 Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepared, BackupRecord record) {
-  // The newest record has to be the one with the latest date, also after the clock was set back a little. Those of a
-  // clock that was far ahead don't count, for a budget either.
-  const auto paths =
-      TRY(prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(record.backupFolderUUID, true));
-  for (const std::string& path : paths) {
-    const Date latest = BackupRecordReader::creationDate(path).value_or(Date());
-    if (latest >= *record.creationDate + std::chrono::days(1)) continue;
+  // Retention keeps the newest record of each hour, and that has to be the new one, also after the clock was set back.
+  const auto path =
+      TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(record.backupFolderUUID, true));
+  const Date latest = path ? BackupRecordReader::creationDate(*path).value_or(Date()) : Date();
+  if (latest < BackupRecord::beginOfFuture())
     record.creationDate = std::max<Date>(*record.creationDate, latest + std::chrono::seconds(1));
-    break;
-  }
   // Records of one second would have one path, and the new one must not take the place of another. The index may lack
   // one that can't be read now.
   while (true) {

@@ -17,10 +17,10 @@ static bool asksForSecondTry(const BackupRecord& record) {
 Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder& folder) {
   // The index lacks the records that it could not load, and a listing may lack the newest.
   const BackupRecordReader& reader = *prepared.backupRecordReader;
-  const auto listed =
-      TRY(reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder.uuid(), &run.control));
-  std::set<std::string, std::greater<>> paths(listed.begin(), listed.end());
-  if (folder.latestBackupRecord) paths.insert(folder.latestBackupRecord->relativePath());
+  auto paths = TRY(reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder.uuid(), &run.control));
+  if (const auto& latest = folder.latestBackupRecord)
+    if (std::ranges::find(paths, latest->relativePath()) == paths.end())
+      paths.insert(paths.begin(), latest->relativePath());
 
   for (const std::string& path : paths) {
     const auto record = reader.backupRecordWithRelativePath(path, true, &run.control);

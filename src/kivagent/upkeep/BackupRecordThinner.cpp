@@ -55,7 +55,7 @@ Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readReco
                 record.archived || !record.creationDate, record.objectLockRetainUntilDate()};
 }
 
-// All records of the folder that can be read, also those that must stay: they decide which others are needed.
+// All records of the folder that can be read, newest first.
 Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::reverseChronoRecords(
     const std::string& backupFolderUUID, OpDelegate* opDelegate) {
   std::vector<const Record*> records;
@@ -77,7 +77,6 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
     }
     records.push_back(&known->second);
   }
-  std::ranges::stable_sort(records, std::greater(), &Record::created);
   return records;
 }
 
@@ -87,41 +86,33 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
     environment_.writeLine(fmt::format("Retention: {}: {}", folder.name.value_or(""), text));
   };
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
+  // Records of the future wait for their time: it may be the clock that is behind.
+  const Date future = BackupRecord::beginOfFuture();
+  std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= future; });
   if (records.empty()) return {};
-  const Date current = now();
-  // The clock may have been set back, and all records since would be deleted as not yet made.
-  if (records.front()->created > current + std::chrono::days(1)) {
-    writeLine(fmt::format("Skipped, because the newest backup record is of {}, which is still to come.",
-                          localText(records.front()->created)));
-    return {};
-  }
-  // Those whose data are lost are thinned like others, but can't stand for any of them.
-  const auto readable = TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, false));
-  const std::unordered_set<std::string> wholePaths(readable.begin(), readable.end());
-  const auto isWhole = [&](const Record* record) { return wholePaths.contains(record->relativePath); };
-  std::unordered_set<const Record*> kept;
-  for (const bool mustBeWhole : {false, true}) {
-    const auto newestComplete = std::ranges::find_if(
-        records, [&](const Record* record) { return record->isComplete && (!mustBeWhole || isWhole(record)); });
-    if (newestComplete != records.end()) kept.insert(*newestComplete);
-  }
-  std::erase_if(records, [](const Record* record) { return record->mustStay(); });
-  if (records.empty()) return {};
+  const auto whole = TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, false));
+  const std::unordered_set<std::string> wholePaths(whole.begin(), whole.end());
 
   const auto date = floor<seconds>(asOf);
   const seconds utcOffset = Calendar::localTime(date).time_since_epoch() - date.time_since_epoch();
   const Retention retention{plan_.retainHours, plan_.retainDays, plan_.retainWeeks, plan_.retainMonths};
-  const auto keepSomeOf = [&](const std::vector<const Record*>& candidates) {
+  std::unordered_set<const Record*> kept;
+  const auto keepSomeOf = [&](auto isCandidate) {
+    std::vector<const Record*> candidates;
+    std::ranges::copy_if(records, std::back_inserter(candidates), isCandidate);
+    if (candidates.size() == records.size() && !kept.empty()) return;
     std::vector<std::chrono::sys_seconds> dates;
     for (const Record* record : candidates) dates.push_back(floor<seconds>(record->created));
     const std::vector<bool> isKept = retention.keep(dates, date, utcOffset);
     for (size_t i = 0; i < candidates.size(); ++i)
       if (isKept[i]) kept.insert(candidates[i]);
   };
-  keepSomeOf(records);
-  std::vector<const Record*> whole;
-  std::ranges::copy_if(records, std::back_inserter(whole), isWhole);
-  if (whole.size() < records.size()) keepSomeOf(whole);
+  // One that is incomplete, or has lost data, is thinned like others, but stands for none that has more.
+  const auto isWhole = [&](const Record* record) { return wholePaths.contains(record->relativePath); };
+  keepSomeOf([](const Record*) { return true; });
+  keepSomeOf(isWhole);
+  keepSomeOf([](const Record* record) { return record->isComplete; });
+  keepSomeOf([&](const Record* record) { return record->isComplete && isWhole(record); });
 
   size_t deletedCount = 0;
   for (const Record* const each : records) {

@@ -91,12 +91,12 @@ TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   EXPECT_EQ(records("A").size(), 1);
 }
 
-TEST_F(BackupRecordThinnerTest, KeepsAllWhenTheClockIsBehind) {
-  putRecord("A", -hours(25));
-  for (int i = 0; i < 3; ++i) putRecord("A", hours(i));
+TEST_F(BackupRecordThinnerTest, RecordsOfTheFutureWaitForTheirTime) {
+  const auto later = putRecord("A", -hours(2), {.isComplete = true}), latest = putRecord("A", -days(300));
+  for (int i = 3; i > 0; --i) putRecord("A", days(i), {.isComplete = true});
+  const auto newest = records("A").front();
   ASSERT_TRUE(thin());
-  EXPECT_EQ(records("A").size(), 4);
-  EXPECT_THAT(lines_, ElementsAre(HasSubstr("Skipped")));
+  EXPECT_THAT(records("A"), ElementsAre(newest, latest, later));
 }
 
 TEST_F(BackupRecordThinnerTest, AStopEndsIt) {

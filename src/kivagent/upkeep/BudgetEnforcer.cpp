@@ -87,12 +87,8 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
       if (auto record = TRY(BackupRecordThinner::readRecord(environment_.reader, path, opDelegate)))
         records.push_back(std::move(*record));
     }
-    std::ranges::stable_sort(records, std::greater(), &BackupRecordThinner::Record::created);
-    // Once the clock was wrong, some may be dated in the future, and the newest comes after them.
-    const Date tomorrow = now() + std::chrono::days(1);
-    auto newest = std::ranges::find_if(records, [&](const auto& record) { return record.created <= tomorrow; });
-    if (newest == records.end()) newest = records.begin();
-    const auto newestComplete = std::find_if(newest, records.end(), [](const auto& each) { return each.isComplete; });
+    const auto newest = records.begin();
+    const auto newestComplete = std::ranges::find_if(records, &BackupRecordThinner::Record::isComplete);
     for (auto record = records.begin(); record != records.end(); ++record)
       if (record != newest && record != newestComplete && !record->mustStay())
         deletable.push_back({uuid, record->relativePath, record->created});
