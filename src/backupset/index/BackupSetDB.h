@@ -162,6 +162,9 @@ class BackupSetDB final {
   // was rebuilt.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
+  // The readable records that lack no tree.
+  Result<std::vector<std::string>> relativePathsOfWholeBackupRecordsForBackupFolderUUID(
+      const std::string& backupFolderUUID);
   Result<std::vector<std::string>> relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
   // The newest record, if there is one.

@@ -28,6 +28,11 @@ Result<std::optional<std::string>> newest(BackupSetDB& index, const std::string&
 
 constexpr std::string_view kComplete = " AND is_complete = 1";
 constexpr std::string_view kIncomplete = " AND is_complete = 0";
+constexpr std::string_view kHasAllTrees =
+    " AND id NOT IN (WITH RECURSIVE lacking(id) AS (SELECT tree_id FROM absent_trees WHERE tree_id IS NOT NULL "
+    "UNION SELECT referring_tree_id FROM lacking CROSS JOIN tree_tree_refs ON referred_to_tree_id = lacking.id) "
+    "SELECT backup_record_id FROM lacking CROSS JOIN backup_record_tree_refs ON referred_to_tree_id = lacking.id "
+    "UNION SELECT backup_record_id FROM absent_trees WHERE backup_record_id IS NOT NULL)";
 
 template <class... Args>
 Result<uint64_t> number(BackupSetDB& index, std::string_view sql, const Args&... args) {
@@ -57,6 +62,11 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfBackupRecordsBeingS
 Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
     const std::string& backupFolderUUID, bool includeUnreadable) {
   return newestFirst(*this, backupFolderUUID, includeUnreadable, "");
+}
+
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfWholeBackupRecordsForBackupFolderUUID(
+    const std::string& backupFolderUUID) {
+  return newestFirst(*this, backupFolderUUID, false, kHasAllTrees);
 }
 
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(

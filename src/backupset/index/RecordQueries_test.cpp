@@ -45,6 +45,20 @@ TEST_F(RecordQueriesTest, ARecordOfTheFutureIsTheNewestOnlyWhenThereIsNoOther) {
   EXPECT_EQ(db_->backupRecordTotals()->contents->totalSize, 70);
 }
 
+TEST_F(RecordQueriesTest, KnowsRecordsThatLackTrees) {
+  addRecords("('f', 'whole', 1, 1, 0, 1, 10), ('f', 'lacks root', 2, 1, 0, 1, 10), "
+             "('f', 'lacks tree', 3, 1, 0, 1, 10), ('f', 'unreadable', 4, 1, 1, 1, 10)");
+  execute(R"(
+    INSERT INTO trees (id, pack_file_id, blob_identifier, offset, length, backup_folder_uuid) VALUES
+      (1, 1, 'child', 0, 1, 'f'), (2, 1, 'root', 1, 1, 'f'), (3, 1, 'other root', 2, 1, 'f');
+    INSERT INTO tree_tree_refs VALUES (2, 1, 1);
+    INSERT INTO backup_record_tree_refs SELECT id, iif(relative_path = 'whole', 3, 2) FROM backup_records
+      WHERE relative_path IN ('whole', 'lacks tree');
+    INSERT INTO absent_trees SELECT NULL, id, '' FROM backup_records WHERE relative_path = 'lacks root';
+    INSERT INTO absent_trees VALUES (1, NULL, '');)");
+  EXPECT_THAT(db_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("f").value(), ElementsAre("whole"));
+}
+
 TEST_F(RecordQueriesTest, AddsUpTheNewestCompleteRecordOfEachFolder) {
   auto totals = db_->backupRecordTotals().value();
   EXPECT_EQ(totals.backupRecordCount, 0);

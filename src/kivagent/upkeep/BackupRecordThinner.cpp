@@ -90,7 +90,7 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
   const Date future = BackupRecord::beginOfFuture();
   std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= future; });
   if (records.empty()) return {};
-  const auto whole = TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, false));
+  const auto whole = TRY(environment_.index.relativePathsOfWholeBackupRecordsForBackupFolderUUID(uuid));
   const std::unordered_set<std::string> wholePaths(whole.begin(), whole.end());
 
   const auto date = floor<seconds>(asOf);
@@ -107,7 +107,7 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
     for (size_t i = 0; i < candidates.size(); ++i)
       if (isKept[i]) kept.insert(candidates[i]);
   };
-  // One that is incomplete, or has lost data, is thinned like others, but stands for none that has more.
+  // A record that is incomplete, or has lost data, is thinned like others, but stands for none that has more.
   const auto isWhole = [&](const Record* record) { return wholePaths.contains(record->relativePath); };
   keepSomeOf([](const Record*) { return true; });
   keepSomeOf(isWhole);

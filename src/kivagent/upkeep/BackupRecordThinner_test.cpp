@@ -57,8 +57,10 @@ TEST_F(BackupRecordThinnerTest, ARecordWithoutItsDataStandsForNoOther) {
   const auto newest = putRecord("A", hours(1), {.isComplete = true}), newestWhole = putRecord("A", hours(2));
   const auto lost = putRecord("A", days(1), {.isComplete = true}), good = putRecord("A", days(2), {.isComplete = true});
   putRecord("A", days(3), {.isComplete = true});
-  for (const auto& path : {newest, lost})
-    execute(fmt::format("UPDATE backup_records SET unreadable = 1 WHERE relative_path = '{}'", path));
+  execute(fmt::format("UPDATE backup_records SET unreadable = 1 WHERE relative_path = '{}'", newest));
+  execute(fmt::format("INSERT INTO absent_trees (backup_record_id, directory) "
+                      "SELECT id, 'treepacks' FROM backup_records WHERE relative_path = '{}'",
+                      lost));
   ASSERT_TRUE(thin());
   EXPECT_THAT(records("A"), ElementsAre(newest, newestWhole, good));
 }
