@@ -300,15 +300,21 @@ TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
 }
 
 TEST_F(RunUpkeep, KeepsToItsBudget) {
-  for (const char* name : {"a", "b", "c"}) {
-    write(name);
+  const auto change = [&] {
+    ASSERT_TRUE(writeAtomically(runs_.source() + "/file", dataWithRandomBytesOfLength(100'000), 0600));
+  };
+  for (int i = 0; i < 3; ++i) {
+    change();
     expectCleanRun();
-    fs::remove(runs_.source() + "/" + name);
   }
   runs_.plan.budgetGB = 1e-9;
   EXPECT_EQ(runs_.run(RunRequest::kCleanupOnly).errorCount, 0u);
   EXPECT_THAT(runs_.records(), SizeIs(3)) << "a clean-up deletes no history";
-  write("d");
+  change();
+  expectCleanRun();
+  EXPECT_THAT(runs_.records(), SizeIs(4)) << "nor does a budget that can't be reached";
+  runs_.plan.budgetGB = 0.00015;
+  change();
   expectCleanRun();
   EXPECT_THAT(runs_.records(), SizeIs(1));
 

@@ -499,14 +499,15 @@ class Budgets(OmissionTest):
 
     def test_the_new_record_stays_after_a_clock_was_ahead_twice(self):
         self.write("old", os.urandom(100_000))
-        plan = self.add_plan(budgetGB=0.00001)
+        plan = self.add_plan(budgetGB=0.00015)
         self.back_up(plan)
         record = BackupSet(self.store / plan["planUUID"]).record(self.records(plan)[0])
         for date in record["creationDate"] + 700, record["creationDate"] + 10**6:
             path = self.store / backupset.record_path(plan["planUUID"], record["backupFolderUUID"], date)[1:]
             path.parent.mkdir(exist_ok=True)
             path.write_bytes(backupset.compress(json.dumps(record | {"creationDate": date}).encode()))
-        self.write("new")
+        (self.source / "old").unlink()
+        self.write("new", os.urandom(100_000))
         self.back_up(plan)
         self.assertTrue((self.restored(plan) / "new").exists())
 

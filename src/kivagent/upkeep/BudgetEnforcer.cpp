@@ -52,18 +52,23 @@ Result<bool> BudgetEnforcer::deleteUnreferencedData(BackupSetCleaner::UnknownObj
 
 Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
   auto records = TRY(deletableRecords(opDelegate));
-  size_t deletedCount = 0;
   while (used > limit()) {
     // Once is enough, unless records or objects were refused.
-    const size_t count = TRY(countToDelete(records, used, opDelegate));
-    if (count == 0) {
-      environment_.writeLine(deletedCount > 0 ? "No more backup records available to delete"
-                                              : "No backup records available to delete");
+    const auto usedAfter = TRY(usedAfterDeleting(records, used, opDelegate));
+    const auto enough = std::ranges::find_if(usedAfter, [&](double amount) { return amount <= limit(); });
+    if (enough == usedAfter.end()) {
+      const double least = records.empty() ? used : usedAfter.back();
+      const std::string_view outcome = records.empty()
+                                           ? "No backup records available to delete"
+                                           : "Deleting no backup records, since that can't reach the budget";
+      const std::string needed = region_ ? fmt::format("${:.2f}", std::ceil(least * 100) / 100)
+                                         : descriptionForSize(static_cast<uint64_t>(least));
+      environment_.writeLine(fmt::format("{}: the data that must stay take {}", outcome, needed));
       return {};
     }
-    for (size_t i = 0; i < count; ++i)
-      if (TRY(deleteRecord(records[i], opDelegate))) ++deletedCount;
-    records.erase(records.begin(), records.begin() + static_cast<ptrdiff_t>(count));
+    const auto end = records.begin() + (enough - usedAfter.begin()) + 1;
+    for (auto record = records.begin(); record != end; ++record) TRY(deleteRecord(*record, opDelegate));
+    records.erase(records.begin(), end);
     if (!TRY(deleteUnreferencedData(UnknownObjects::stay, opDelegate))) return {};
     used = TRY(this->used(Files::needed));
   }
@@ -90,15 +95,15 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
     const auto newest = records.begin();
     const auto newestComplete = std::ranges::find_if(records, &BackupRecordThinner::Record::isComplete);
     for (auto record = records.begin(); record != records.end(); ++record)
-      if (record != newest && record != newestComplete && !record->mustStay())
+      if (record != newest && record != newestComplete && !record->mustStay() && !isInUse(record->relativePath))
         deletable.push_back({uuid, record->relativePath, record->created});
   }
   std::ranges::sort(deletable, {}, &Record::created);
   return deletable;
 }
 
-// How many of these it takes to come within the budget, or as near to it as they can.
-Result<size_t> BudgetEnforcer::countToDelete(const std::vector<Record>& records, double used, OpDelegate* opDelegate) {
+Result<std::vector<double>> BudgetEnforcer::usedAfterDeleting(const std::vector<Record>& records, double used,
+                                                              OpDelegate* opDelegate) {
   NeededFiles neededFiles(environment_.index);
   std::unordered_set<std::string> deletable;
   for (const Record& record : records) deletable.insert(record.relativePath);
@@ -106,28 +111,26 @@ Result<size_t> BudgetEnforcer::countToDelete(const std::vector<Record>& records,
   for (const std::string& path : paths)
     if (!deletable.contains(path)) TRY(neededFiles.firstNeededBy(path, opDelegate));
 
-  std::vector<double> freed(records.size());
+  std::vector<double> usedAfter(records.size());
   for (size_t i = records.size(); i-- > 0;) {
     const auto files = TRY(neededFiles.firstNeededBy(records[i].relativePath, opDelegate));
-    for (const auto& file : files) freed[i] += use(file.storageClass, file.length);
+    for (const auto& file : files) usedAfter[i] += use(file.storageClass, file.length);
   }
-  std::vector<double> left{used};
-  for (const double amount : freed) left.push_back(left.back() - amount);
-  const double reachable = std::max(limit(), left.back());
-  return std::ranges::find_if(left, [&](double amount) { return amount <= reachable; }) - left.begin();
+  for (double& amount : usedAfter) amount = used -= amount;
+  return usedAfter;
 }
 
-// False for one that must stay after all.
-Result<bool> BudgetEnforcer::deleteRecord(const Record& record, OpDelegate* opDelegate) {
-  if (environment_.recordsInUse.contains({environment_.storageLocationDbId, plan_.planUUID, record.relativePath})) {
-    LOG_INFO("not deleting backup record {}: a restore needs it", record.relativePath);
-    return false;
-  }
+bool BudgetEnforcer::isInUse(const std::string& relativePath) const {
+  return environment_.recordsInUse.contains({environment_.storageLocationDbId, plan_.planUUID, relativePath});
+}
+
+Result<> BudgetEnforcer::deleteRecord(const Record& record, OpDelegate* opDelegate) {
+  if (isInUse(record.relativePath)) return {};  // since it was chosen
   TRY(shouldContinue(opDelegate));
-  if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) return false;
+  if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) return {};
   environment_.writeLine("Deleting backup record: " + localText(record.created));
   if (environment_.recordWasDeleted) environment_.recordWasDeleted(record.backupFolderUUID, record.created);
-  return true;
+  return {};
 }
 
 // --- Sizes ---

@@ -11,7 +11,8 @@ namespace kiv {
 
 // Holds a backup set below the size or the monthly price that its plan allows: removes what nobody needs, and then
 // deletes backup records, the oldest first, until what the others need is small enough. Of each folder the newest
-// record stays, and the newest complete one; so do archived and locked records, and those that a restore reads.
+// record stays, and the newest complete one; so do archived and locked records, and those that a restore reads. When
+// these alone exceed the budget, all others stay, too: it would be in vain.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread, once.
 class BudgetEnforcer final {
@@ -39,8 +40,11 @@ class BudgetEnforcer final {
   Result<bool> deleteUnreferencedData(BackupSetCleaner::UnknownObjects unknownObjects, OpDelegate* opDelegate);
   Result<> deleteRecords(double used, OpDelegate* opDelegate);
   Result<std::vector<Record>> deletableRecords(OpDelegate* opDelegate);  // oldest first
-  Result<size_t> countToDelete(const std::vector<Record>& records, double used, OpDelegate* opDelegate);
-  Result<bool> deleteRecord(const Record& record, OpDelegate* opDelegate);
+  // What would still be used without the first of them, without the first two, and so on.
+  Result<std::vector<double>> usedAfterDeleting(const std::vector<Record>& records, double used,
+                                                OpDelegate* opDelegate);
+  bool isInUse(const std::string& relativePath) const;  // by a restore
+  Result<> deleteRecord(const Record& record, OpDelegate* opDelegate);
 
   // All these are bytes, or dollars a month when there is a region.
   double limit() const { return region_ ? *plan_.budgetDollars : *plan_.budgetGB * 1e9; }

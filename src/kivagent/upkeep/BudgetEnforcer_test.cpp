@@ -50,15 +50,19 @@ TEST_F(BudgetEnforcerTest, DeletesTheOldestUntilTheRestFits) {
   EXPECT_EQ(packFiles(), 5);
   EXPECT_THAT(lines_, Contains(HasSubstr("is now less than or equal")));
 
-  leaveRoomFor(1);
+  leaveRoomFor(2.5);
+  ASSERT_TRUE(enforce());
+  EXPECT_EQ(deleted_, "BA") << "three must stay";
+  EXPECT_THAT(lines_, Contains(HasSubstr("can't reach the budget: the data that must stay take")));
+  leaveRoomFor(3.5);
   ASSERT_TRUE(enforce());
   EXPECT_EQ(deleted_, "BABA");
-  EXPECT_THAT(lines_, Contains("No more backup records available to delete"));
   EXPECT_THAT(records("A"), ElementsAre(newestOfA));
   EXPECT_THAT(records("B"), ElementsAre(newestOfB));
   EXPECT_THAT(records("unknown"), ElementsAre(onlyOne));
+  leaveRoomFor(2.5);
   ASSERT_TRUE(enforce());
-  EXPECT_THAT(lines_, Contains("No backup records available to delete"));
+  EXPECT_THAT(lines_, Contains(HasSubstr("No backup records available to delete")));
 }
 
 TEST_F(BudgetEnforcerTest, SparesWhatMustStay) {
@@ -76,7 +80,7 @@ TEST_F(BudgetEnforcerTest, SparesWhatMustStay) {
   };
   plan_.objectLockDays = 1;
   BackupSetCleaner cleaner(slfs_, plan_, nullptr, *db_);
-  plan_.budgetGB = 0;
+  leaveRoomFor(8.5);  // of 10
   auto environment = this->environment();
   ASSERT_TRUE(BudgetEnforcer(plan_, {"A", "B"}, location_,
                              {environment.reader, cleaner, environment.index, inUse_, dbId_, environment.writeLine,
@@ -89,7 +93,7 @@ TEST_F(BudgetEnforcerTest, SparesWhatMustStay) {
 
 TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {
   for (int i = 1; i < 4; ++i) putRecord("A", days(i));
-  plan_.budgetGB = 0;
+  leaveRoomFor(1.5);
   const std::string oldest = records("A").back();
   execute("UPDATE pack_files SET locked_until = unixepoch() + 60");
   ASSERT_TRUE(enforce());
@@ -130,7 +134,7 @@ TEST_F(BudgetEnforcerTest, KeepsTheNewestWhenAClockWasAhead) {
   putRecord("A", -days(300));
   const auto newest = putRecord("A", days(1));
   putRecord("A", days(2));
-  plan_.budgetGB = 0;
+  leaveRoomFor(1.5);
   ASSERT_TRUE(enforce());
   EXPECT_THAT(records("A"), ElementsAre(newest));
 }
