@@ -507,6 +507,20 @@ TEST(BackupRun, IsNotLedElsewhereByOthers) {
   EXPECT_EQ(runs.check(), "");
 }
 
+TEST(BackupRun, LeavesNothingOutForAnExclusionThatSaysNothing) {
+  TestRuns runs;
+  BackupFolderPlan& folder = runs.plan.backupFolderPlansByUUID["FOLDER"];
+  folder.ignoredRelativePaths = {""};
+  folder.wildcardExcludes = {"", "/", "/*"};
+  folder.regexExcludes = {"", "\\.iso$|"};
+  for (const char* name : {"/file", "/directory/disk.iso"}) write(runs.source() + name, name);
+  const Activity activity = runs.run();
+  expectClean(activity, runs);
+  EXPECT_EQ(runs.check(), "");
+  EXPECT_THAT(std::string(textOf(contentsOfFile(activity.activityLogPath.value()).value())),
+              testing::HasSubstr("Ignoring an exclusion: the regular expression \"\\.iso$|\""));
+}
+
 TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {
   if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
   for (const auto& [directory, look] : std::vector<std::pair<std::string, int>>{{"/", 1}, {"/", 2}, {"/a", 1}}) {

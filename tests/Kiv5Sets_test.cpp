@@ -209,7 +209,7 @@ TEST_F(Kiv5Set, ExclusionsBecomeExpressions) {
     EXPECT_EQ(std::regex_match(source_.string() + "/directory/not " + name, expression), match == 2 || match == 7);
     EXPECT_FALSE(std::regex_match("/elsewhere/" + name, expression));
   }
-  EXPECT_EQ(types, (std::map<uint32_t, int>{{0, 5}, {1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 9}}));
+  EXPECT_EQ(types, (std::map<uint32_t, int>{{0, 6}, {1, 1}, {2, 1}, {3, 1}, {4, 1}, {5, 9}}));
 }
 
 TEST_F(Kiv5Set, JobsAreSharedAndEndedByTheirOwners) {

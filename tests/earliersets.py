@@ -555,6 +555,7 @@ def start_bucket(location, computer, keys, source, options):
     kinds = [(match, kind) for match in range(9) for kind in (1, 2)]
     conditions = [{"MatchTypeId": match, "ObjectTypeId": kind, "MatchText": escape(text % (match, kind))}
                   for match, kind in kinds]
+    conditions.append({"MatchTypeId": 2, "ObjectTypeId": 2, "MatchText": ""})
     excludes = {"Conditions": conditions}
     if options.old_excludes:
         excludes = {"excludes": [{"type": kind, "text": escape(text % (kind, 0))} for kind in range(7)]}

@@ -42,6 +42,7 @@ std::string escapedForExpression(std::string_view text) {
 // A condition is about names, or an expression for whole paths.
 Kiv5BucketExclude exclude(const Json& condition, std::string_view localPath) {
   const std::string text = kiv5Text(condition, "MatchText").value_or("");
+  if (text.empty()) return {};  // the expression for it would match everything
   const std::string path = escapedForExpression(localPath), name = escapedForExpression(text);
   std::optional<std::string> expression;
   uint32_t type = Kiv5BucketExclude::kNone;

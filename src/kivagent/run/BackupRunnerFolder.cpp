@@ -34,8 +34,19 @@ Result<std::unique_ptr<BackupRunnerFolder>> BackupRunnerFolder::create(
   return folder;
 }
 
-Result<> BackupRunnerFolder::addExclusions(const std::vector<std::string>& excludedMountPoints) {
-  for (const auto& path : plan_.ignoredRelativePaths) slashedIgnoredRelativePaths_.push_back(slashed(path));
+void BackupRunnerFolder::setMountPoints(const MountPoints& mountPoints) {
+  const std::string start = slashed(realLocalPath_);
+  const auto addTo = [&](std::vector<std::string>& relativePaths, const std::vector<std::string>& paths) {
+    for (const std::string& path : paths)
+      if (path != start && path.starts_with(start)) relativePaths.push_back(slashed(path.substr(start.size() - 1)));
+  };
+  addTo(slashedMountPoints_.pseudo, mountPoints.pseudo);
+  addTo(slashedMountPoints_.volumes, mountPoints.volumes);
+}
+
+Result<> BackupRunnerFolder::addExclusions() {
+  for (const auto& path : plan_.ignoredRelativePaths)
+    if (!path.empty()) slashedIgnoredRelativePaths_.push_back(slashed(path));
 
   // The agent's own data, wherever the volume is that they lie on, and pretended files of macOS.
   for (const char* path :
@@ -49,15 +60,21 @@ Result<> BackupRunnerFolder::addExclusions(const std::vector<std::string>& exclu
        {constants.applicationSupportDir + "/cache.noindex", constants.uncMountsDir, constants.apfsSnapshotMountsDir})
     excludeExpressions_.addWildcardString(path);
   excludeExpressions_.addWildcardString(std::string(APFSSnapshot::namePrefix) + "*");
-  // Not as patterns: users name theirs as they like.
-  const std::string start = slashed(realLocalPath_);
-  for (const auto& path : excludedMountPoints)
-    if (path != start && path.starts_with(start))
-      slashedIgnoredRelativePaths_.push_back(slashed(path.substr(start.size() - 1)));
-
-  for (const auto& pattern : plan_.wildcardExcludes)
-    if (!pattern.empty()) excludeExpressions_.addWildcardString(pattern);
-  for (const auto& pattern : plan_.regexExcludes) TRY(excludeExpressions_.addRegex(pattern));
+  // The exclusions say which volumes to leave out, too. But whoever chose a folder on one means what is in it.
+  const bool isWholeVolume = location_.mountPoint == realLocalPath_;
+  for (const auto& pattern : plan_.wildcardExcludes) {
+    ExcludeExpressions alone;
+    alone.addWildcardString(pattern);
+    if (isWholeVolume || !alone.matches(realLocalPath_, "any name that nobody gives"))
+      excludeExpressions_.addWildcardString(pattern);
+    else
+      unusableExclusions_.push_back(fmt::format("\"{}\" would exclude the whole folder", pattern));
+  }
+  for (const auto& pattern : plan_.regexExcludes) {
+    const auto added = excludeExpressions_.addRegex(pattern);
+    if (!added && added.error().code() != ExcludeExpressions::kMatchesAll) return added;
+    if (!added) unusableExclusions_.push_back(added.error().description());
+  }
   if (plan_.skipTMExcludes)
     for (const char* name : {".Trash", ".Trashes"}) excludeExpressions_.addWildcardString(name);
   return {};
@@ -88,7 +105,8 @@ bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std:
 bool BackupRunnerFolder::volumeIsExcluded() const {
   if (std::ranges::count(slashedIgnoredRelativePaths_, "/")) return true;
   const std::string& path = location_.mountPoint;
-  return path != "/" && excludeExpressions_.matches(stringByDeletingLastPathComponent(path), lastPathComponent(path));
+  return path != "/" && path == realLocalPath_ &&
+         excludeExpressions_.matches(stringByDeletingLastPathComponent(path), lastPathComponent(path));
 }
 
 uint64_t BackupRunnerFolder::exclusionCount() const {

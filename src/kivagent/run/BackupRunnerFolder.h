@@ -45,7 +45,7 @@ class BackupRunnerFolder final {
 
   // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
   bool itemIsExcluded(const std::string& directory, const std::string& name) const;
-  bool volumeIsExcluded() const;
+  bool volumeIsExcluded() const;  // of a folder that is a whole volume
   uint64_t exclusionCount() const;
 
   void addBackupRecordError(BackupRecordError error);
@@ -53,6 +53,8 @@ class BackupRunnerFolder final {
 
   std::shared_ptr<const BackupRecord> latestBackupRecord;          // complete or not
   std::shared_ptr<const BackupRecord> latestCompleteBackupRecord;  // null when there is none
+  // Why some of the plan's exclusions don't count.
+  const std::vector<std::string>& unusableExclusions() const { return unusableExclusions_; }
   bool noChangesSinceLastCompleteBackupRecord = false;
   // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;
@@ -75,3 +77,4 @@ class BackupRunnerFolder final {
 };
 
 }  // namespace kiv
+  std::vector<std::string> unusableExclusions_;

@@ -13,6 +13,8 @@ namespace kiv {
 
 namespace {
 
+constexpr std::string_view kErrorDomain = "ExcludeExpressionErrorDomain";
+
 // "*" is any run of characters, "?" one UTF-8 character.
 bool matchesWildcards(std::string_view pattern, std::string_view text) {
   size_t p = 0, t = 0, afterStar = std::string_view::npos, retry = 0;
@@ -77,8 +79,7 @@ bool ExcludeExpressions::Expression::matches(std::string_view subject) const {
 }
 
 void ExcludeExpressions::addWildcardString(std::string_view pattern) {
-  // Nothing but stars would leave out everything.
-  if (pattern.find_first_not_of('*') == std::string_view::npos) return;
+  if (pattern.find_first_not_of("*/") == std::string_view::npos) return;
 
   const bool hasSlash = pattern.find('/') != std::string_view::npos;
   const auto add = [&](Kind kind, std::string_view text) {
@@ -115,6 +116,7 @@ void ExcludeExpressions::addWildcardString(std::string_view pattern) {
 }
 
 Result<> ExcludeExpressions::addRegex(const std::string& pattern) {
+  if (pattern.empty()) return {};
   // The limit, for each place where a match may begin, keeps a careless expression from stopping the backup.
   const std::string limited = "(*LIMIT_MATCH=100000)" + pattern;
   int code = 0;
@@ -124,10 +126,16 @@ Result<> ExcludeExpressions::addRegex(const std::string& pattern) {
   if (!compiled) {
     char text[256] = "";
     pcre2_get_error_message(code, reinterpret_cast<PCRE2_UCHAR*>(text), sizeof text);
-    return fail("ExcludeExpressionErrorDomain", code,
-                fmt::format("invalid regular expression \"{}\": {}", pattern, text));
+    return fail(kErrorDomain, code, fmt::format("invalid regular expression \"{}\": {}", pattern, text));
   }
-  regexes_.emplace_back(new Regex{pattern, {compiled, pcre2_code_free}});
+  std::unique_ptr<const Regex> regex(new Regex{pattern, {compiled, pcre2_code_free}});
+  if (regex->matches(""))
+    return fail(
+        kErrorDomain, kMatchesAll,
+        fmt::format("the regular expression \"{}\" matches an empty text, and so would exclude everything; please "
+                    "remove its empty alternative, or let it match at least one character",
+                    pattern));
+  regexes_.push_back(std::move(regex));
   return {};
 }
 

@@ -20,9 +20,12 @@ class ExcludeExpressions final {
   ExcludeExpressions();
   ~ExcludeExpressions();
 
+  // Patterns that say nothing, such as "" and "/*", exclude nothing.
   void addWildcardString(std::string_view pattern);
-  // Matches if it is found anywhere in the path.
+  // Matches if it is found anywhere in the path. One that is found in an empty text, too, would exclude everything, and
+  // fails with kMatchesAll.
   Result<> addRegex(const std::string& pattern);
+  static constexpr int64_t kMatchesAll = -1;
 
   // The item's path is its directory ("/" or without a trailing slash), a slash and its name. "/" itself has no name.
   bool matches(std::string_view directory, std::string_view filename) const;

@@ -38,7 +38,9 @@ TEST(ExcludeExpressions, MatchWildcards) {
       {"/System", {"/System", "/System/a/b"}, {"/Systems", "/a/System", "/Systems/a"}},
       {"/a/b", {"/a/b", "/a/b/c"}, {"/a", "/a/bc", "/x/a/b"}},
       {"/a/b/", {"/a/b/c"}, {"/a/b", "/a/bc/d"}},
-      {"/", {"/", "/a", "/a/b"}, {}},
+      {"/", {}, {"/", "/a", "/a/b"}},
+      {"/*", {}, {"/", "/a", "/a/b"}},
+      {"*/*", {}, {"/", "/a", "/a/b"}},
       {"b/c", {"/a/b/c", "/xb/c"}, {"/b/c/d", "/b/xc"}},
       {"/a/b*", {"/a/b", "/a/bc/d"}, {"/x/a/b"}},
       {"*/b/*", {"/b/c", "/a/b/c/d"}, {"/a/b", "/ab/c"}},
@@ -59,6 +61,11 @@ TEST(ExcludeExpressions, MatchRegularExpressions) {
   ASSERT_TRUE(expressions.addRegex("(?i)secret"));
   EXPECT_TRUE(matches(expressions, "/a/béc"));
   EXPECT_TRUE(matches(expressions, "/SECRET/a\xff"));
+  EXPECT_FALSE(matches(expressions, "/a/bcd"));
+
+  for (const char* pattern : {"\\.iso$|", "a*", "^"})
+    EXPECT_EQ(expressions.addRegex(pattern).error().code(), ExcludeExpressions::kMatchesAll) << pattern;
+  ASSERT_TRUE(expressions.addRegex(""));
   EXPECT_FALSE(matches(expressions, "/a/bcd"));
 
   const auto invalid = expressions.addRegex("a(");

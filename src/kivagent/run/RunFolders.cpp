@@ -208,6 +208,8 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   if (latest && !latest->kiv5TreeBlobKey.is_null()) {
     auto converted = convertKiv5BackupRecord(run, prepared, *latest);
     if (!converted) run.errors.errorOccurred(converted.error(), folder);
+  for (const std::string& reason : folder.unusableExclusions())
+    run.log.writeLine(fmt::format("{}: Ignoring an exclusion: {}", folder.realLocalPath(), reason));
     if (latestComplete == latest) latestComplete = converted.value_or(nullptr);
     latest = std::move(converted).value_or(nullptr);
   }

@@ -17,6 +17,7 @@
 #include "kivagent/activity/ReportMailer.h"
 #include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
+#include "kivagent/run/ExcludeExpressions.h"
 #include "model/BackupPlanSchedule.h"
 #include "platform/Computer.h"
 
@@ -180,6 +181,8 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
 }
 
 Result<> clearCache(KivServer& server, int64_t planDbId) {
+  for (const auto& [uuid, folder] : plan.backupFolderPlansByUUID)
+    for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
   const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));

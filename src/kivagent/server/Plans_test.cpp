@@ -100,6 +100,11 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   for (const char* removed : {"preflightScript", "noBackupsAlertDays", "objectLockDays"}) expected.erase(removed);
   expectAfter({{"planUUID", expected["planUUID"]}, {"name", expected["name"]}});
 
+  const auto withRegex = [&](const char* pattern) {
+    return save({{"id", expected["id"]}, {"backupFolderPlansByUUID", {{folder, {{"regexExcludes", {pattern}}}}}}});
+  };
+  EXPECT_THAT(withRegex("\\.iso$|"), HasSubstr("matches an empty text"));
+  EXPECT_THAT(withRegex("a("), HasSubstr("invalid regular expression"));
   for (const Json& schedule : {Json("Manual"), Json()})
     EXPECT_THAT(save({{"id", expected["id"]}, {"scheduleJSON", schedule}}), HasSubstr("scheduleJSON"));
 }
