@@ -11,6 +11,7 @@
 #include "kivagent/management/ReceivedLocation.h"
 #include "kivagent/management/SyncCycle.h"
 #include "kivagent/server/Locations.h"
+#include "kivagent/server/Plans.h"
 #include "kivagent/store/SyncMarks.h"
 #include "storage/SharedSecrets.h"
 
@@ -107,31 +108,6 @@ Result<> applyStorageLocation(KivServer& server, const Json& object, const RSAKe
 
 // --- Backup plans ---
 
-// The service knows no Linux: its plans are for macOS, whose system directories are other ones, and lie where others
-// keep their files.
-void adaptFolder(BackupFolderPlan& folder) {
-  const auto contains = [](const std::vector<std::string>& patterns, const std::string& pattern) {
-    return std::ranges::find(patterns, pattern) != patterns.end();
-  };
-  const auto macOSExcludes = BackupFolderPlan::macOSWildcardExcludes();
-  std::erase_if(folder.wildcardExcludes, [&](const std::string& pattern) {
-    return pattern.starts_with('/') && contains(macOSExcludes, pattern);
-  });
-  for (std::string& pattern : BackupFolderPlan::defaultWildcardExcludes())
-    if (!contains(folder.wildcardExcludes, pattern)) folder.wildcardExcludes.push_back(std::move(pattern));
-
-  constexpr std::string_view kUsers = "/Users";
-  std::error_code error;
-  if (std::filesystem::exists(kUsers, error)) return;
-  const auto adapt = [&](std::string& path) {
-    if (path == kUsers || path.starts_with("/Users/")) path.replace(0, kUsers.size(), "/home");
-  };
-  if (folder.localPath) adapt(*folder.localPath);
-  if (folder.relativePath) adapt(*folder.relativePath);
-  std::ranges::for_each(folder.ignoredRelativePaths, adapt);
-  std::ranges::for_each(folder.wildcardExcludes, adapt);
-}
-
 // Runs record where folders are on this computer.
 void keepPlaces(BackupPlan& plan, const BackupPlan& stored) {
   bool areAllKnown = true;
@@ -197,7 +173,7 @@ Result<> applyBackupPlan(KivServer& server, Json object, const RSAKey& groupKey,
   for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
     if (!BackupSetPaths::isBackupSetUUID(uuid)) return fail(kErrorDomain, -1, "invalid UUID of a backup folder");
     folder.backupFolderUUID = uuid;
-    if (groupUUID) adaptFolder(folder);
+    if (groupUUID) adaptMacFolder(folder);  // the service knows no Linux
   }
 
   PlanSecrets secrets;

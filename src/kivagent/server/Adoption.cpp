@@ -180,6 +180,13 @@ Result<BackupPlan> planOfKiv5Set(KivServer& server, const FoundSet& set, Passwor
   return plan;
 }
 
+// A plan doesn't say on what system it was made. Of these directories, one is only on Macs, and nobody else would
+// exclude all the others.
+bool isOfMac(const BackupFolderPlan& folder) {
+  const auto excludes = [&](const char* path) { return std::ranges::count(folder.wildcardExcludes, path) > 0; };
+  return excludes("/System") || (excludes("/home") && excludes("/etc") && excludes("/usr") && excludes("/var"));
+}
+
 }  // namespace
 
 // --- Adoption ---
@@ -219,6 +226,8 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
   plan.storageLocationDbId = storageLocationDbId;
   plan.isEncrypted = set.decryptor || !found.kiv5Password.empty();
   TRY(takeFolderUUIDs(plan));
+  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID)
+    if (isOfMac(folder)) adaptMacFolder(folder);
   return found;
 }
 

@@ -50,6 +50,9 @@ class AdoptionTest : public TestServer {
 TEST_F(AdoptionTest, TakesOverTheSetOfAnotherComputer) {
   BackupPlan old = addPlan("p");
   old.name = "Documents";
+  auto& excludes = old.backupFolderPlansByUUID.begin()->second.wildcardExcludes;
+  excludes = BackupFolderPlan::macOSWildcardExcludes();
+  excludes.push_back("*.iso");
   old = valueOf(server_->plans.saveBackupPlan(old));
   backUp(old);
   const int64_t location = *old.storageLocationDbId;
@@ -62,6 +65,9 @@ TEST_F(AdoptionTest, TakesOverTheSetOfAnotherComputer) {
   EXPECT_EQ(plan.name, "Documents");
   EXPECT_NE(plan.planDbId, old.planDbId);
   EXPECT_EQ(plan.backupFolderPlansByUUID.begin()->first, old.backupFolderPlansByUUID.begin()->first);
+  EXPECT_THAT(plan.backupFolderPlansByUUID.begin()->second.wildcardExcludes,
+              testing::AllOf(testing::Contains("*.iso"), testing::Contains("/proc"),
+                             testing::Not(testing::Contains("/home")), testing::Not(testing::Contains("/var"))));
   write("source/new", "new");
   const Activity activity = backUp(plan);
   EXPECT_EQ(activity.errorCount, 0);

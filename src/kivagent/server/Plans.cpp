@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <thread>
 
 #include "backupset/format/BackupConfig.h"
@@ -15,9 +17,9 @@
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "kivagent/activity/ReportMailer.h"
+#include "kivagent/run/ExcludeExpressions.h"
 #include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
-#include "kivagent/run/ExcludeExpressions.h"
 #include "model/BackupPlanSchedule.h"
 #include "platform/Computer.h"
 
@@ -131,6 +133,29 @@ Result<> takeFolderUUIDs(BackupPlan& plan) {
   return {};
 }
 
+void adaptMacFolder(BackupFolderPlan& folder) {
+  const auto contains = [](const std::vector<std::string>& patterns, const std::string& pattern) {
+    return std::ranges::find(patterns, pattern) != patterns.end();
+  };
+  const auto macOSExcludes = BackupFolderPlan::macOSWildcardExcludes();
+  std::erase_if(folder.wildcardExcludes, [&](const std::string& pattern) {
+    return pattern.starts_with('/') && contains(macOSExcludes, pattern);
+  });
+  for (std::string& pattern : BackupFolderPlan::defaultWildcardExcludes())
+    if (!contains(folder.wildcardExcludes, pattern)) folder.wildcardExcludes.push_back(std::move(pattern));
+
+  constexpr std::string_view kUsers = "/Users";
+  std::error_code error;
+  if (std::filesystem::exists(kUsers, error)) return;
+  const auto adapt = [&](std::string& path) {
+    if (path == kUsers || path.starts_with("/Users/")) path.replace(0, kUsers.size(), "/home");
+  };
+  if (folder.localPath) adapt(*folder.localPath);
+  if (folder.relativePath) adapt(*folder.relativePath);
+  std::ranges::for_each(folder.ignoredRelativePaths, adapt);
+  std::ranges::for_each(folder.wildcardExcludes, adapt);
+}
+
 Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   BackupPlan plan = BackupPlan::fromJSON(document);
   if (document.contains("scheduleJSON") && !json::object(document, "scheduleJSON"))
@@ -156,6 +181,8 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     complete.update(document);
   plan = BackupPlan::fromJSON(complete);
   TRY(takeFolderUUIDs(plan));
+  for (const auto& [uuid, folder] : plan.backupFolderPlansByUUID)
+    for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
   TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
   if (plan.planDbId)
@@ -181,8 +208,6 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
 }
 
 Result<> clearCache(KivServer& server, int64_t planDbId) {
-  for (const auto& [uuid, folder] : plan.backupFolderPlansByUUID)
-    for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
   const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));

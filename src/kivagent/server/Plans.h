@@ -27,6 +27,9 @@ Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to tr
 
 // Gives each folder of a plan that comes from outside its UUID, after which directories are named.
 Result<> takeFolderUUIDs(BackupPlan& plan);
+// Makes one of macOS one of this computer: the directories that macOS excludes by default, such as "/home" and "/var",
+// are where others keep their files.
+void adaptMacFolder(BackupFolderPlan& folder);
 void tellClients(KivServer& server, const BackupPlan& plan);  // that it has changed
 Result<StorageLocationFS> openForWriting(KivServer& server, const BackupPlan& plan);
 // For work that a client waits for: another job may have the set for hours, so this soon gives up.
