@@ -43,7 +43,12 @@ Result<std::string> pathOnVolume(const std::string& localPath, const std::string
 }
 
 Error volumeNotFound(const BackupFolderPlan& plan) {
-  return {RunControl::errorDomain, -2, "Volume not found for backup folder " + plan.localPath.value_or("")};
+  std::string text = "Volume not found for backup folder " + plan.localPath.value_or("");
+  if (!plan.useDiskIdentifier && plan.localMountPoint)
+    text += fmt::format(
+        ": nothing is mounted at {}. If the folder is on another volume for good, set its \"localMountPoint\" to null.",
+        *plan.localMountPoint);
+  return {RunControl::errorDomain, -2, std::move(text)};
 }
 
 Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {
@@ -187,6 +192,9 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   if (!source && !run.request.backsUp()) {
     run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
     return FolderState::absent;
+  // Each of all drives has a folder of its own, copies too.
+  if (plan.useDiskIdentifier && run.request.backsUp() && prepared.plan.backupFolderPlansByUUID.contains(uuid))
+    if (const auto only = checkIsOnlyOne(plan, run.agent.volumes); !only) return isMissing(only.error());
   }
   if (!source) {
     run.errors.errorOccurred(source.error().errorWithModifiedDescription(

@@ -22,11 +22,23 @@ Result<Volume> volumeOfFolder(const BackupFolderPlan& folder, VolumeLookup& volu
   return volumes.volumeForDiskIdentifier(folder.diskIdentifier.value_or(""));
 }
 
-BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes) {
+Result<> checkIsOnlyOne(const BackupFolderPlan& folder, const VolumeManager& volumes) {
+  std::vector<std::string> mountPoints;
+  for (Volume& volume : volumes.mountedVolumes())
+    if (volume.diskIdentifier == folder.diskIdentifier) mountPoints.push_back(std::move(volume.mountPoint));
+  if (mountPoints.size() < 2) return {};
+  return fail(
+      RunControl::errorDomain, -1,
+      fmt::format("{} and {} are copies of one disk, and nobody can tell which of them {} is on. Please unmount "
+                  "one, or give it a UUID of its own.",
+                  mountPoints[0], mountPoints[1], folder.localPath.value_or("the backup folder")));
+}
+
+BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeManager& volumes) {
   if (folder.allDrives) return folder;
   if (folder.useDiskIdentifier) {
     const auto volume = volumeOfFolder(folder, volumes);
-    if (!volume || volume->mountPoint == folder.localMountPoint) return folder;
+    if (!volume || volume->mountPoint == folder.localMountPoint || !checkIsOnlyOne(folder, volumes)) return folder;
     LOG_INFO("volume mount point changed from {} to {}", folder.localMountPoint.value_or(""), volume->mountPoint);
     folder.localMountPoint = volume->mountPoint;
     folder.localPath = stringByAppendingPathComponent(volume->mountPoint, folder.relativePath.value_or(""));
@@ -40,12 +52,14 @@ BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes
     LOG_WARN("can't reconcile bfp identity for {}: {}", path, volume.error());
     return folder;
   }
-  // While the folder's own volume isn't mounted, its path leads to the root volume, which says nothing about the
+  // While the folder's own volume isn't mounted, its path leads to the one around it, which says nothing about the
   // folder.
-  if (volume->mountPoint == "/") return folder;
+  const std::string known = slashed(folder.localMountPoint.value_or("/"));
+  const bool isOfKnown = slashed(path).starts_with(known);
+  if (isOfKnown && (volume->mountPoint == "/" || slashed(volume->mountPoint).size() < known.size())) return folder;
   folder.localMountPoint = volume->mountPoint;
   folder.diskIdentifier = volume->diskIdentifier;
-  folder.relativePath = path.substr(std::min(path.size(), volume->mountPoint.size()));
+  folder.relativePath = path.substr(std::min(path.size(), slashed(volume->mountPoint).size() - 1));
   return folder;
 }
 

@@ -10,8 +10,11 @@ namespace kiv {
 // where the folder says that it is mounted.
 Result<Volume> volumeOfFolder(const BackupFolderPlan& folder, VolumeLookup& volumes);
 
+// Fails when another volume answers to the identifier of the folder's disk, as a copy of the disk does.
+Result<> checkIsOnlyOne(const BackupFolderPlan& folder, const VolumeManager& volumes);
+
 // The folder with its place as it is now. One on a volume that isn't there, or on a network share, stays as it is.
-BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeLookup& volumes);
+BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeManager& volumes);
 
 // Whether a folder plan that stands for all drives includes this one.
 enum class DriveChoice { included, excludedByPlan, holdsBackups, unsuitable };

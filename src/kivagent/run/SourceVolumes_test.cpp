@@ -34,6 +34,11 @@ TEST_F(SourceVolumes, FindTheCurrentPlaceOfAFolder) {
   EXPECT_EQ(place({.localPath = "/mnt/disk", .relativePath = "/a"}), "/mnt/disk|/mnt/disk|disk|");
   EXPECT_EQ(place({.localPath = "/mnt/diskette", .localMountPoint = "/mnt/diskette", .diskIdentifier = "other"}),
             "/mnt/diskette|/mnt/diskette|other|-");
+  // The volume that holds a mount point is not the one that belongs there.
+  EXPECT_EQ(place({.localPath = "/mnt/disk/inner/a", .localMountPoint = "/mnt/disk/inner", .diskIdentifier = "other"}),
+            "/mnt/disk/inner/a|/mnt/disk/inner|other|-");
+  EXPECT_EQ(place({.localPath = "/home", .localMountPoint = "/mnt/disk", .diskIdentifier = "disk"}),
+            "/home|/|ROOT|/home");
   EXPECT_EQ(place({.localPath = "//server/share"}), "//server/share|-|-|-");
   EXPECT_EQ(place({.allDrives = true, .localPath = "/mnt/disk"}), "/mnt/disk|-|-|-");
 }
