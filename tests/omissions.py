@@ -146,6 +146,14 @@ class Volumes(OmissionTest):
     def unmount(self, path):
         subprocess.run(["umount", "--lazy", path], stderr=subprocess.DEVNULL)
 
+    def mount_disk(self, path, name="disk"):
+        """A small one, which keeps its files and its UUID."""
+        image = self.directory / f"{name}.image"
+        if not image.exists():
+            subprocess.run(["truncate", "-s", "8M", image], check=True)
+            subprocess.run(["mkfs.ext4", "-q", image], check=True)
+        self.mount("mount", "-o", "loop", image, path)
+
     def begin_slowly(self, folders):
         """A run that has opened its folders and is paused."""
         folders = {str(uuid.uuid4()).upper(): folder for folder in folders}
@@ -220,6 +228,138 @@ class Volumes(OmissionTest):
         self.assertIn("Volume not mounted", self.errors(activity)[-1])
         self.assertEqual(len(self.records(plan)), 1)
         self.assert_stored(plan)
+
+    def test_a_folder_whose_disk_is_away_is_not_empty(self):
+        self.mount_disk(self.source, "around")
+        self.mount_disk(self.source / "photos")
+        self.write("photos/photo")
+        plan = self.add_plan(folder=self.source / "photos")
+        self.back_up(plan)
+        self.unmount(self.source / "photos")
+        for _ in range(2):
+            self.assertIn("Volume not found", self.run_plan(plan)[0])
+        self.assertEqual(len(self.records(plan)), 1)
+        self.mount_disk(self.source / "photos")
+        self.write("photos/new")
+        self.back_up(plan)
+        self.assertEqual(sorted(os.listdir(self.restored(plan))), ["lost+found", "new", "photo"])
+
+    def test_files_of_a_disk_below_the_folder_stay_while_it_is_away(self):
+        photos = self.source / "photos"
+        self.write("photos/own")  # which the disk hides
+        self.mount_disk(photos)
+        for name in "old", "2025/a", "2025/b":
+            self.write(f"photos/{name}")
+        plan = self.add_plan()
+
+        def check(*names, away):
+            self.write("other", os.urandom(8))
+            self.assertEqual(self.run_plan(plan), [])
+            self.assertEqual("photos: The volume is not mounted" in self.log(self.activities(plan)[0]), away)
+            restored = self.restored(plan)
+            found = {str(path.relative_to(restored / "photos")) for path in restored.rglob("photos/**/*") if path.is_file()}
+            self.assertEqual(found, set(names))
+            self.assertEqual((restored / "other").read_bytes(), (self.source / "other").read_bytes())
+        check("old", "2025/a", "2025/b", away=False)
+        self.unmount(photos)
+        check("old", "2025/a", "2025/b", "own", away=True)
+        (photos / "own").unlink()
+        check("old", "2025/a", "2025/b", away=True)
+        self.end()
+        self.start()
+        # The clean-up of old records must know what the newest needs.
+        for record in self.records(plan)[:-1]:
+            self.delete_record(plan, record)
+        self.assertEqual(self.run_plan(plan, "cleanup"), [])
+        self.write("photos/2025/a", b"in its place")
+        self.write("photos/2025/c")
+        check("old", "2025/a", "2025/b", "2025/c", away=True)
+        self.assertEqual((self.restored(plan) / "photos/2025/a").read_bytes(), b"in its place")
+
+        self.mount_disk(photos)
+        (photos / "old").unlink()
+        self.write("photos/new")
+        check("new", "2025/a", "2025/b", away=False)
+        self.assertEqual((self.restored(plan) / "photos/2025/a").read_bytes(), b"photos/2025/a")
+        self.unmount(photos)
+        shutil.rmtree(photos)
+        check(away=False)
+
+    def test_a_disk_that_goes_before_its_turn(self):
+        self.make_files(200)
+        for name in "0", "Z":
+            self.mount_disk(self.source / name, name)
+            self.write(f"{name}/file")
+        plan, activity = self.begin_slowly([{"localPath": str(self.source)}])
+        for name in "0", "Z":
+            self.unmount(self.source / name)
+        self.resume()
+        self.assertIn("no backup has its files", "".join(self.errors(activity)))
+
+    def test_only_the_disk_in_a_tmpfs(self):
+        self.mount("mount", "-t", "tmpfs", "none", self.source / "run")
+        self.write("run/passing")
+        self.write("run/media/passing")
+        self.mount_disk(self.source / "run/media/disk")
+        self.write("run/media/disk/file")
+        plan = self.add_plan()
+        wait_for(lambda: "/run/media/disk" in str(self.agent.get("/api/v1/computer/volumes")), "the disk")
+        self.back_up(plan)
+        restored = self.restored(plan)
+        self.assertEqual([path for path in restored.rglob("*") if path.is_file()], [restored / "run/media/disk/file"])
+
+    def test_removable_disks_take_their_directories_along(self):
+        for folder, gone in ("/media", "user/disk"), ("/run", "media"):
+            with self.subTest(folder):
+                folder = pathlib.Path(folder)
+                disk = folder / ("user/disk" if folder.name == "media" else "media/user/disk")
+                self.mount("mount", "-t", "tmpfs", "none", folder)
+                disk.parent.mkdir(parents=True)
+                (disk.parent / "file").write_text("file")
+                self.mount_disk(disk)
+                (disk / "photo").write_text("photo")
+                plan = self.add_plan(folder=folder)
+                self.back_up(plan)
+                self.unmount(disk)
+                shutil.rmtree(folder / gone)
+                (disk.parent / "file").unlink(missing_ok=True)
+                for _ in range(2):
+                    self.back_up(plan)
+                    restored = self.restored(plan)
+                    self.assertEqual((restored / disk.relative_to(folder) / "photo").read_text(), "photo")
+
+    def test_a_copy_of_a_disk_is_not_taken_for_it(self):
+        disk, copy = self.directory / "a", self.directory / "b"
+        self.mount_disk(disk)
+        self.unmount(disk)
+        shutil.copy(self.directory / "disk.image", self.directory / "copy.image")
+        self.mount_disk(disk)
+        (disk / "file").write_text("file")
+        volume = wait_for(lambda: next((each for each in self.agent.get("/api/v1/computer/volumes")
+                                        if each["mountPoint"] == str(disk)), None), "the disk")
+        plan = self.agent.put("/api/v1/backups", storageLocationId=self.location, scheduleJSON={"type": "Manual"},
+                              backupFolderPlansByUUID={str(uuid.uuid4()).upper(): {
+                                  "useDiskIdentifier": True, "diskIdentifier": volume["diskIdentifier"], "relativePath": "/",
+                                  "localPath": str(disk)}})
+        self.assertEqual(self.run_plan(plan), [])
+        self.mount_disk(copy, "copy")
+        time.sleep(1.5)
+        self.assertIn("are copies of one disk", self.run_plan(plan)[0])
+        self.unmount(copy)
+        time.sleep(1.5)
+        self.assertEqual(self.run_plan(plan), [])
+
+    def test_the_name_of_a_disk_excludes_no_folder_on_it(self):
+        disk = self.directory / "Backup"
+        self.mount_disk(disk)
+        folder = disk / "Photos"
+        folder.mkdir()
+        (folder / "file").write_text("file")
+        plan = self.add_plan(folder=folder)
+        plan["backupFolderPlansByUUID"][next(iter(plan["backupFolderPlansByUUID"]))]["wildcardExcludes"] = ["Backup"]
+        self.agent.put("/api/v1/backups", **plan)
+        self.back_up(plan)
+        self.assertEqual(os.listdir(self.restored(plan)), ["file"])
 
     def test_a_mount_point_is_no_pattern(self):
         self.write("file")

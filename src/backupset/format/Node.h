@@ -19,6 +19,9 @@ struct Hole {
 // Never changed once shared. Its stored form is drawn in Node.cpp.
 struct Node {
   static constexpr uint32_t kMacOS = 1;  // computerOSType, here too; all others are Windows
+  // In winAttrs, which have no other use here: a directory where another volume is mounted, and what lies in such a
+  // directory itself while the volume is away. The numbers are those of a reparse point and of temporary files.
+  static constexpr uint32_t kMountPoint = 0x400, kBehindMountPoint = 0x100;
 
   Shared<BlobLoc> treeBlobLoc;  // of a directory, and only there
   uint32_t computerOSType = kMacOS;
@@ -52,6 +55,8 @@ struct Node {
   Shared<std::vector<Hole>> holes;
 
   bool isTree() const { return static_cast<bool>(treeBlobLoc); }
+  bool isMountPoint() const { return computerOSType == kMacOS && winAttrs & kMountPoint; }
+  bool isBehindMountPoint() const { return computerOSType == kMacOS && winAttrs & kBehindMountPoint; }
 
   bool operator==(const Node&) const = default;
   // Equal, but for an absent hole list beside an empty one: what is stored reads back with an empty list.

@@ -96,6 +96,7 @@ class Reader {
 
   Result<Node> nodeWithStatus(Node node, const FileStatus& status, const Source::Attributes& attributes) {
     worker_.describe(node, status);
+    if (item_.directory && item_.directory->volumeIsAway()) node.winAttrs = Node::kBehindMountPoint;
     TRY(worker_.putAttributes(node, status, attributes, folder_, path_));
     return node;
   }

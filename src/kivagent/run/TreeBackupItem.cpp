@@ -14,6 +14,21 @@ namespace {
 constexpr std::string_view kTreeErrorDomain = "TreeBackupItemErrorDomain";
 constexpr int32_t kMaterialize = 2;  // the plan's option to read such files
 
+// Where desktops mount removable disks. A disk's directory goes together with the disk, and all of /run in a restart.
+bool isForRemovableDisks(const std::string& directory) {
+  return directory == "/run" || slashed(directory).starts_with("/run/media/") ||
+         slashed(directory).starts_with("/media/");
+}
+bool isOfRemovableDisk(const std::string& path, const Node& node) {
+  const std::string directory = stringByDeletingLastPathComponent(path);
+  return path == "/run/media" || directory == "/run/media" || (directory != "/run" && node.isMountPoint());
+}
+
+// A share, all of which is on one volume, is another mount after each lost connection.
+bool isMountPoint(const BackupRunnerFolder& folder, const FileStatus& item, const FileStatus& directory) {
+  return !folder.realMountPoint().starts_with("//") && !item.isOnMountOf(directory);
+}
+
 std::shared_ptr<const Node> notDeleted(std::shared_ptr<const Node> node) {
   if (!node || !node->deleted) return node;
   return std::make_shared<const Node>(node->copyWithDeleted(false));
@@ -52,7 +67,7 @@ void TreeBackupItem::process(BackupItemWorker& worker) {
   auto work = list(worker, path);
   // A folder that can't be read is not an empty one: its last record stays the newest.
   if (!work && !parent_) return finish(worker, folder_, nullptr, 0, nullptr);
-  keepDeletedEntries(worker, path);
+  keepAbsentEntries(worker, path);
   isListed_ = true;
   if (!work || work->empty()) return finish(worker, folder_, parent_, index_, makeFinishedNode(worker));
   unfinished_ = work->size();
@@ -108,6 +123,10 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     names = TRY(directory_->names());
     return {};
   });
+  if (!listed && isMountPoint_ && (listed.error().isNotFound() || listed.error().code() == ENODEV)) {
+    missVolume(worker, path);
+    return std::nullopt;
+  }
   if (!listed) {
     const auto status = source().statusOf(name());
     run.errors.errorOccurred(listed.error(), folder_, path, status);
@@ -116,9 +135,16 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     return std::nullopt;
   }
   const FileStatus own = directory_->status();
-  worker.describe(node_, own);
-  if (const auto put = worker.putAttributes(node_, own, directory_->attributes(), folder_, path); !put)
-    run.errors.errorOccurred(put.error(), folder_, path, own);
+  const bool isMounted = parent_ && isMountPoint(folder_, own, parent_->directory_->status());
+  volumeIsAway_ = parent_ && !isMounted && parent_->volumeIsAway_;
+  if (isMountPoint_ && !isMounted) missVolume(worker, path);
+  // The volume's top directory stays as it was, too.
+  if (!isMountPoint_ || !volumeIsAway_) {
+    worker.describe(node_, own);
+    node_.winAttrs = isMounted ? Node::kMountPoint : volumeIsAway_ ? Node::kBehindMountPoint : 0;
+    if (const auto put = worker.putAttributes(node_, own, directory_->attributes(), folder_, path); !put)
+      run.errors.errorOccurred(put.error(), folder_, path, own);
+  }
 
   std::ranges::sort(names);
   Work work;
@@ -185,8 +211,10 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
   std::vector<std::shared_ptr<const Node>> kept;
   for (const auto& tree : keptTrees_)
     if (auto node = tree->childNodeWithName(entries_[index].name)) kept.push_back(std::move(node));
+  const bool hasVolume = isMountPoint(folder_, status, directory_->status()) || (latest && latest->isMountPoint());
   entries_[index].directory = std::make_unique<TreeBackupItem>(folder_, this, index, wasDataless, std::move(latest),
                                                                std::move(latestComplete), std::move(kept));
+  entries_[index].directory->isMountPoint_ = hasVolume && !folder_.plan().useDiskIdentifier;
   work.push_back(entries_[index].directory.get());
 }
 
@@ -196,16 +224,45 @@ bool TreeBackupItem::isInDatalessSubtree() const {
   return item;
 }
 
-void TreeBackupItem::keepDeletedEntries(BackupItemWorker& worker, const std::string& path) {
+// A volume that was mounted here isn't any more. Its files stay as they were in the last backup, if that has them.
+void TreeBackupItem::missVolume(BackupItemWorker& worker, const std::string& path) {
+  volumeIsAway_ = latestTree_ && latestNode_->isMountPoint();
+  if (volumeIsAway_) return;
+  const Error error(kTreeErrorDomain, -1, "The volume that was mounted here is gone, and no backup has its files");
+  worker.runState().errors.errorOccurred(error, folder_, path, fail(error));
+}
+
+void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::string& path) {
   const size_t count = entries_.size();
   const auto isPresent = [&](const std::string& name) {
     return std::ranges::binary_search(entries_.begin(), entries_.begin() + static_cast<ptrdiff_t>(count), name, {},
                                       &Entry::name);
   };
-  const auto failed = [&](const std::string& name, const Error& error) {
-    failedToKeepFiles(worker.runState(), folder_, slashed(path) + name, error);
-  };
   std::map<std::string_view, const Node*> kept;
+
+  Run& run = worker.runState();
+  if (latestTree_ && (volumeIsAway_ || isForRemovableDisks(folder_.realLocalPath(path))))
+    for (const auto& [name, node] : latestTree_->children()) {
+      if (isPresent(name) || folder_.itemIsExcluded(path, name)) continue;
+      const std::string place = slashed(path) + name;
+      if (volumeIsAway_ ? node->isBehindMountPoint() : !isOfRemovableDisk(folder_.realLocalPath(place), *node))
+        continue;
+      if (const auto known = node->isTree() ? worker.checkIndexed(name, node, folder_) : Result<>(); !known) {
+        run.errors.errorOccurred(known.error(), folder_, place, fail(known.error()));
+        continue;
+      }
+      if (!volumeIsAway_ || kept.empty())
+        run.log.writeLine(fmt::format(
+            "{}: The volume is not mounted; its files stay as they were in the last backup. If it is gone for "
+            "good, please exclude it.",
+            folder_.realLocalPath(volumeIsAway_ ? path : place)));
+      kept.emplace(name, node.get());
+      entries_.push_back({.name = name, .node = node});
+    }
+
+  const auto failed = [&](const std::string& name, const Error& error) {
+    failedToKeepFiles(run, folder_, slashed(path) + name, error);
+  };
   for (const auto& tree : keptTrees_)
     for (const auto& [name, node] : tree->children()) {
       if (isPresent(name)) continue;

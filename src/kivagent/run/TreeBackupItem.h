@@ -53,6 +53,9 @@ class TreeBackupItem final {
   Source::Directory& directory() const { return *directory_; }  // from which to open the entries
   // The entry's new node once it is done, and until then its node in the latest record.
   const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
+  // Whether it lies where another volume was mounted in the last backup, or earlier in this one, and isn't now. The
+  // volume's files then stay as they were, beside what is found in their place.
+  bool volumeIsAway() const { return volumeIsAway_; }
 
   // What there is by now of the directory and all below it; null before it was listed. Only while no worker runs.
   Result<std::shared_ptr<const Node>> makeInProgressNode(BackupItemWorker& worker) const;
@@ -76,7 +79,8 @@ class TreeBackupItem final {
   bool isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
   bool isInDatalessSubtree() const;
-  void keepDeletedEntries(BackupItemWorker& worker, const std::string& path);
+  void missVolume(BackupItemWorker& worker, const std::string& path);
+  void keepAbsentEntries(BackupItemWorker& worker, const std::string& path);
 
   std::shared_ptr<const Node> makeFinishedNode(BackupItemWorker& worker) const;
   Result<std::shared_ptr<const Node>> makeNode(BackupItemWorker& worker, const InProgressNodes& inProgress) const;
@@ -85,6 +89,8 @@ class TreeBackupItem final {
   TreeBackupItem* const parent_;
   const size_t index_;  // in the parent
   const bool wasDataless_;
+  bool isMountPoint_ = false;  // or was one in the last backup
+  bool volumeIsAway_ = false;
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
   const std::vector<std::shared_ptr<const Node>> keptNodes_;
