@@ -25,12 +25,13 @@ BackupRunnerFolder::BackupRunnerFolder(BackupFolderPlan plan, Location location,
       source_(std::move(source)),
       firstStatus_(firstStatus(*source_)) {}
 
-Result<std::unique_ptr<BackupRunnerFolder>> BackupRunnerFolder::create(
-    BackupFolderPlan plan, Location location, std::unique_ptr<Source> source,
-    const std::vector<std::string>& excludedMountPoints) {
+Result<std::unique_ptr<BackupRunnerFolder>> BackupRunnerFolder::create(BackupFolderPlan plan, Location location,
+                                                                       std::unique_ptr<Source> source,
+                                                                       const MountPoints& mountPoints) {
   std::unique_ptr<BackupRunnerFolder> folder(
       new BackupRunnerFolder(std::move(plan), std::move(location), std::move(source)));
-  TRY(folder->addExclusions(excludedMountPoints));
+  TRY(folder->addExclusions());
+  folder->setMountPoints(mountPoints);
   return folder;
 }
 
@@ -94,10 +95,15 @@ Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const 
 }
 
 bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std::string& name) const {
-  if (!slashedIgnoredRelativePaths_.empty()) {
+  if (!slashedIgnoredRelativePaths_.empty() || !slashedMountPoints_.pseudo.empty()) {
     const std::string item = slashed(directory) + name + "/";
-    if (std::ranges::any_of(slashedIgnoredRelativePaths_, [&](const auto& path) { return item.starts_with(path); }))
-      return true;
+    const auto isIn = [&](const std::string& path) { return item.starts_with(path); };
+    if (std::ranges::any_of(slashedIgnoredRelativePaths_, isIn)) return true;
+    for (const std::string& pseudo : slashedMountPoints_.pseudo)
+      if (isIn(pseudo) && std::ranges::none_of(slashedMountPoints_.volumes, [&](const std::string& volume) {
+            return volume.starts_with(pseudo) && (isIn(volume) || volume.starts_with(item));
+          }))
+        return true;
   }
   return excludeExpressions_.matches(realLocalPath(directory), name);
 }

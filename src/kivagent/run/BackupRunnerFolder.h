@@ -25,10 +25,16 @@ class BackupRunnerFolder final {
     bool isOfOneUser = false;  // the volume
   };
 
-  // Fails when an exclusion is no valid expression. Nothing below the excluded mount points is backed up.
+  // What is mounted on this computer: pseudo file systems, of which nothing is backed up but the way to the volumes
+  // that are mounted in them.
+  struct MountPoints {
+    std::vector<std::string> pseudo, volumes;
+  };
+
+  // Fails when an exclusion is no valid expression.
   static Result<std::unique_ptr<BackupRunnerFolder>> create(BackupFolderPlan plan, Location location,
                                                             std::unique_ptr<Source> source,
-                                                            const std::vector<std::string>& excludedMountPoints);
+                                                            const MountPoints& mountPoints);
 
   const BackupFolderPlan& plan() const { return plan_; }
   const std::string& uuid() const { return plan_.backupFolderUUID; }
@@ -47,14 +53,14 @@ class BackupRunnerFolder final {
   bool itemIsExcluded(const std::string& directory, const std::string& name) const;
   bool volumeIsExcluded() const;  // of a folder that is a whole volume
   uint64_t exclusionCount() const;
+  // Why some of the plan's exclusions don't count.
+  const std::vector<std::string>& unusableExclusions() const { return unusableExclusions_; }
 
   void addBackupRecordError(BackupRecordError error);
   std::vector<BackupRecordError> backupRecordErrors() const;
 
   std::shared_ptr<const BackupRecord> latestBackupRecord;          // complete or not
   std::shared_ptr<const BackupRecord> latestCompleteBackupRecord;  // null when there is none
-  // Why some of the plan's exclusions don't count.
-  const std::vector<std::string>& unusableExclusions() const { return unusableExclusions_; }
   bool noChangesSinceLastCompleteBackupRecord = false;
   // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;
@@ -62,7 +68,8 @@ class BackupRunnerFolder final {
 
  private:
   BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);
-  Result<> addExclusions(const std::vector<std::string>& excludedMountPoints);
+  Result<> addExclusions();
+  void setMountPoints(const MountPoints& mountPoints);
 
   const BackupFolderPlan plan_;
   const Location location_;
@@ -70,11 +77,12 @@ class BackupRunnerFolder final {
   const std::unique_ptr<Source> source_;
   const Result<FileStatus> firstStatus_;  // of "/"
   std::vector<std::string> slashedIgnoredRelativePaths_;
+  MountPoints slashedMountPoints_;  // relative paths, of those in the folder
   ExcludeExpressions excludeExpressions_;
+  std::vector<std::string> unusableExclusions_;
 
   mutable std::mutex mutex_;  // guards the errors
   std::vector<BackupRecordError> backupRecordErrors_;
 };
 
 }  // namespace kiv
-  std::vector<std::string> unusableExclusions_;

@@ -146,11 +146,15 @@ Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedR
   return nullptr;
 }
 
-std::vector<std::string> pseudoMountPoints() {
-  std::vector<std::string> mountPoints;
+BackupRunnerFolder::MountPoints mountPointsNow(const VolumeManager& volumes) {
+  BackupRunnerFolder::MountPoints mountPoints;
   for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
     if (mounted.isPseudo() && mounted.type != "autofs")  // behind that a disk waits for its first use
-      mountPoints.push_back(mounted.mountPoint);
+      mountPoints.pseudo.push_back(mounted.mountPoint);
+  // Not those of containers, which are mounted there, too, nor what users have mounted for themselves.
+  for (const Volume& volume : volumes.mountedVolumes())
+    if (!volume.dontBrowse && volume.owner == 0) mountPoints.volumes.push_back(volume.mountPoint);
+  mountPoints.volumes.emplace_back("/run/media");  // of removable disks, which may be away
   return mountPoints;
 }
 
@@ -162,7 +166,7 @@ enum class FolderState {
 };
 
 Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFolderPlan& plan,
-                               const std::vector<std::string>& excludedMountPoints) {
+                               const BackupRunnerFolder::MountPoints& mountPoints) {
   const std::string& uuid = plan.backupFolderUUID;
   if (run.request.mode != RunRequest::kCleanupOnly) TRY(storeFolderInfo(run, prepared, plan));
   const auto latestPath = TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(uuid, false));
@@ -188,20 +192,20 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   };
   const auto location = locateNow(run, plan);
   if (!location) return isMissing(location.error());
+  // Each of all drives has a folder of its own, copies too.
+  if (plan.useDiskIdentifier && run.request.backsUp() && prepared.plan.backupFolderPlansByUUID.contains(uuid))
+    if (const auto only = checkIsOnlyOne(plan, run.agent.volumes); !only) return isMissing(only.error());
   auto source = openSource(run, prepared, *location);
   if (!source && !run.request.backsUp()) {
     run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
     return FolderState::absent;
-  // Each of all drives has a folder of its own, copies too.
-  if (plan.useDiskIdentifier && run.request.backsUp() && prepared.plan.backupFolderPlansByUUID.contains(uuid))
-    if (const auto only = checkIsOnlyOne(plan, run.agent.volumes); !only) return isMissing(only.error());
   }
   if (!source) {
     run.errors.errorOccurred(source.error().errorWithModifiedDescription(
         fmt::format("{}: {}", location->mountPoint, source.error().description())));
     return FolderState::unfit;
   }
-  auto created = BackupRunnerFolder::create(plan, *location, *std::move(source), excludedMountPoints);
+  auto created = BackupRunnerFolder::create(plan, *location, *std::move(source), mountPoints);
   if (!created) {
     run.errors.errorOccurred(created.error());
     return FolderState::unfit;
@@ -209,6 +213,8 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   BackupRunnerFolder& folder = **created;
   // What the folder has seen may have been an empty mount point.
   if (!TRY(isMounted(*location))) return isMissing(volumeNotFound(plan));
+  for (const std::string& reason : folder.unusableExclusions())
+    run.log.writeLine(fmt::format("{}: Ignoring an exclusion: {}", folder.realLocalPath(), reason));
   if (folder.volumeIsExcluded()) {
     run.log.writeLine("Not backing up volume because the plan's rules exclude it: " + folder.realMountPoint());
     return FolderState::unfit;
@@ -216,8 +222,6 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   if (latest && !latest->kiv5TreeBlobKey.is_null()) {
     auto converted = convertKiv5BackupRecord(run, prepared, *latest);
     if (!converted) run.errors.errorOccurred(converted.error(), folder);
-  for (const std::string& reason : folder.unusableExclusions())
-    run.log.writeLine(fmt::format("{}: Ignoring an exclusion: {}", folder.realLocalPath(), reason));
     if (latestComplete == latest) latestComplete = converted.value_or(nullptr);
     latest = std::move(converted).value_or(nullptr);
   }
@@ -252,11 +256,10 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
 }  // namespace
 
 Result<> openFolders(Run& run, PreparedRun& prepared) {
-  const auto excludedMountPoints = pseudoMountPoints();
+  const auto mountPoints = mountPointsNow(run.agent.volumes);
   bool anyAbsent = false;
   for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID)
-    if (!plan.skipDuringBackup)
-      anyAbsent |= TRY(openFolder(run, prepared, plan, excludedMountPoints)) == FolderState::absent;
+    if (!plan.skipDuringBackup) anyAbsent |= TRY(openFolder(run, prepared, plan, mountPoints)) == FolderState::absent;
   if (!run.request.backsUp()) return {};
   for (const auto& folder : prepared.folders) {
     if (!run.validates()) markForFullScan(run, prepared, *folder);
