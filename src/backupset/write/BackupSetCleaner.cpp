@@ -307,12 +307,11 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
       } else {
         ++left;
       }
-    } else if (name == ".DS_Store") {
-      ++left;
+    } else {
+      ++left;  // others leave files of their own there
+      if (name != ".DS_Store") continue;
       if (const auto removed = slfs_.removeFileAtRelativePath(path, {}, opDelegate); !removed)
         LOG_INFO("failed to delete .DS_Store file {}: {}", path, removed.error());
-    } else {
-      return fail(BackupSetWriter::errorDomain, -1, "unexpected file " + path);
     }
   }
   if (left > 0) {

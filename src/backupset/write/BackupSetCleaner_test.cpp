@@ -237,7 +237,8 @@ TEST_F(BackupSetCleanerTest, RemovesAFolderWithoutRecords) {
   fs_->files.erase(record.relativePath());
   const std::string records = at("backupfolders/A/backuprecords/");
   fs_->files[records + "stray"];
-  EXPECT_EQ(removeFolder().error().description(), "unexpected file " + records + "stray");
+  EXPECT_EQ(removeFolder(), false);
+  EXPECT_TRUE(fs_->files.contains(records + "stray"));
   fs_->files.erase(records + "stray");
   fs_->files[records + ".DS_Store"];
   EXPECT_EQ(removeFolder(), false);

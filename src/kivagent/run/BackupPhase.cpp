@@ -131,7 +131,7 @@ void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCl
   const auto folders = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.backupFolders(), &run.control);
   if (!folders) return run.errors.errorOccurred(folders.error());
   for (const auto& [uuid, item] : *folders) {
-    if (uuid == ".DS_Store" || uuid == "@eaDir") continue;
+    if (!item.isDirectory || uuid == "@eaDir") continue;  // others leave files of their own there
     const auto deleted = cleaner.deleteBackupFolderIfEmpty(uuid, &run.control);
     if (!deleted)
       run.errors.errorOccurred(deleted.error());
