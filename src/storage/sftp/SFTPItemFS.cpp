@@ -188,4 +188,8 @@ Result<> SFTPItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* 
                  [&](SFTPServerImpl& server) { return server.removeDirectoryAtPath(path); });
 }
 
+Result<uint64_t> SFTPItemFS::freeBytesAtPath(const std::string& path) {
+  return perform("freeBytes", path, nullptr, [&](SFTPServerImpl& server) { return server.freeBytesAtPath(path); });
+}
+
 }  // namespace kiv

@@ -41,6 +41,7 @@ class SFTPItemFS final : public ItemFS {
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
   Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;  // an empty one
+  Result<uint64_t> freeBytesAtPath(const std::string& path) override;
 
  private:
   template <class Step>

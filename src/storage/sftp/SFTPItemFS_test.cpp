@@ -65,6 +65,12 @@ TEST_F(SFTPItemFSTest, KeepsConnectionsForAWhile) {
   EXPECT_EQ(connectAndRelease(login), 3) << "idle for too long";
 }
 
+TEST_F(SFTPItemFSTest, KnowsHowMuchSpaceThereIs) {
+  std::filesystem::create_directory(at(""));
+  const uint64_t free = std::filesystem::space(server_.files()).available;
+  EXPECT_NEAR(static_cast<double>(fs_.freeBytesAtPath(at("")).value()), static_cast<double>(free), 1e9);
+}
+
 TEST_F(SFTPItemFSTest, SurvivesKilledSessionsAndCutLines) {
   const Bytes large = dataWithRandomBytesOfLength(3'000'000);
   ASSERT_TRUE(create(large, at("object")));

@@ -495,4 +495,14 @@ Result<> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
   return fail(error);
 }
 
+Result<uint64_t> SFTPServerImpl::freeBytesAtPath(const std::string& path) {
+  LIBSSH2_SFTP_STATVFS space{};
+  if (finish([&] { return ::libssh2_sftp_statvfs(sftp_, path.c_str(), path.size(), &space); }) == 0) {
+    if (space.f_frsize > 0 && space.f_blocks > 0) return space.f_bavail * space.f_frsize;
+  } else if (const Error error = lastError(fmt::format("sftp statvfs({})", path)); error.isTransientError()) {
+    return fail(error);
+  }
+  return std::numeric_limits<int64_t>::max();
+}
+
 }  // namespace kiv

@@ -66,6 +66,8 @@ class SFTPServerImpl final {
   // Removing what is missing succeeds. A directory must be empty.
   Result<> removeFileAtPath(const std::string& path);
   Result<> removeDirectoryAtPath(const std::string& path);
+  Result<uint64_t> freeBytesAtPath(
+      const std::string& path);  // the largest signed 64-bit value if the server can't tell
 
  private:
   using Clock = std::chrono::steady_clock;
