@@ -38,6 +38,10 @@ struct MountedFileSystem {
 // names.
 Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table = "/proc/self/mountinfo");
 Result<bool> isMountPoint(const std::string& path);  // now
+// Where the file system is mounted that holds the path, now. A disk that waits for its first use holds none.
+Result<std::string> mountPointOf(const std::string& path);
+// Whether there was something at the path before its file system was mounted. Only root can know.
+bool isHiddenByMount(const std::string& path);
 
 class MountTable {
  public:

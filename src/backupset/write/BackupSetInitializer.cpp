@@ -71,6 +71,8 @@ Result<> BackupSetInitializer::initializeKeySet(OpDelegate* opDelegate) {
   if (backupPlan_.backupSetIsInitialized)
     return fail(errorDomain, -1, fmt::format("Backup set encryption data file {} is missing", paths_.keySet()));
   if (!newKey && password) newKey = KeySet::deriveEncryptionKeyWithRandomSalt(*password);
+  // Of a set that was begun elsewhere, so that the plan's password opens this one, too.
+  if (!newKey) newKey = TRY(ifStored(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(planDbId))));
   if (!newKey) return fail(errorDomain, -1, "Backup plan has no encryption key");
   return writeKeySet(KeySet::withRandomKeys(*std::move(newKey)), opDelegate);
 }

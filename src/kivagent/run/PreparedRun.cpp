@@ -15,6 +15,7 @@
 #include "kivagent/run/SourceVolumes.h"
 #include "kivagent/volumes/BackupPlanInitializer.h"
 #include "platform/Computer.h"
+#include "platform/MountTable.h"
 
 namespace kiv {
 namespace {
@@ -53,7 +54,7 @@ std::optional<Date> retainUntil(const Run& run, const PreparedRun& prepared) {
 }
 
 Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
-  StorageLocation location = run.request.storageLocation;
+  StorageLocation& location = prepared.storageLocation = run.request.storageLocation;
   const StorageLocationOptions options{
       .tempRelativePath = BackupSetPaths(prepared.plan.planUUID).temp(),
       .allowConstrainedNetworkAccess = !prepared.plan.preventBackupOnConstrainedNetworks,
@@ -160,10 +161,24 @@ Result<> lockFixedFiles(Run& run, const PreparedRun& prepared, const BackupSetPa
   return prepared.slfs->lockFileAtRelativePath(paths.backupFoldersJSON(), *until, &run.control);
 }
 
+// The first backups may have been stored before the location's disk was mounted. The set then begins anew on the disk.
+Result<> leaveHiddenSet(Run& run, PreparedRun& prepared) {
+  const StorageLocationFS& slfs = *prepared.slfs;
+  const std::string set = stringByAppendingPathComponent(slfs.pathPrefix(), prepared.plan.planUUID);
+  if (!prepared.plan.backupSetIsInitialized || !prepared.storageLocation.provider().isFolder || !isHiddenByMount(set))
+    return {};
+  run.log.writeLine(fmt::format("The backups so far lie in {} on the disk below, where a mounted one hides them now. "
+                                "A new backup set begins on that.",
+                                set));
+  prepared.plan.backupSetIsInitialized = false;
+  return CachedFile::removeCacheDirForStorageLocationDbId(run.storageLocationDbId(), prepared.plan.planUUID);
+}
+
 Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   const BackupSetPaths paths(prepared.plan.planUUID);
   const StorageLocationFS& slfs = *prepared.slfs;
   const BackupSetVersion stored = TRY(checkStoredSet(run, prepared, paths));
+  if (stored == BackupSetVersion::none) TRY(leaveHiddenSet(run, prepared));
   if (stored == BackupSetVersion::version60 || stored == BackupSetVersion::version5) {
     TRY(openKeySet(run, prepared));
     TRY(stored == BackupSetVersion::version5 ? migrateCommits(run, prepared) : migrateSnapshots(run, prepared));

@@ -21,6 +21,7 @@ namespace kiv {
 struct PreparedRun {
   BackupPlan plan;          // as saved by now; part of each record
   BackupPlan expandedPlan;  // the same, with a folder for each drive in place of "all drives"
+  StorageLocation storageLocation;  // opening it may have completed its path
   std::unique_ptr<const StorageLocationFS> slfs;
   std::unique_ptr<const Encryptor> encryptor;  // null, like the next, for a set that is not encrypted
   std::unique_ptr<const Decryptor> decryptor;

@@ -77,10 +77,10 @@ DriveChoice choiceOfDrive(const BackupFolderPlan& allDrives, const Volume& volum
 
 namespace {
 
-std::vector<Volume> drivesOf(Run& run, const BackupFolderPlan& allDrives) {
+std::vector<Volume> drivesOf(Run& run, const PreparedRun& prepared, const BackupFolderPlan& allDrives) {
   std::vector<Volume> drives;
   for (Volume& volume : run.agent.volumes.mountedVolumes()) {
-    switch (choiceOfDrive(allDrives, volume, run.request.storageLocation)) {
+    switch (choiceOfDrive(allDrives, volume, prepared.storageLocation)) {
       case DriveChoice::excludedByPlan:
         run.log.writeLine("Not backing up volume because the plan excludes it: " + volume.volumeName);
         break;
@@ -159,7 +159,7 @@ Result<BackupPlan> expandedBackupPlan(Run& run, const PreparedRun& prepared) {
   const BackupFolderPlan allDrives = found->second;
   auto stored = TRY(driveFoldersInSet(run, prepared));
   folders.clear();
-  const auto drives = drivesOf(run, allDrives);
+  const auto drives = drivesOf(run, prepared, allDrives);
   for (const Volume& volume : drives) {
     BackupFolderPlan folder = allDrives;
     folder.allDrives = false;

@@ -33,8 +33,7 @@ Result<> canConnect(StorageLocation location, const StorageServices& services, O
   return {};
 }
 
-Result<> isFolderReachable(const StorageLocation& location, const StorageServices& services, VolumeLookup& volumes,
-                           OpDelegate* opDelegate) {
+Result<> isFolderReachable(const StorageLocation& location, const StorageServices& services, OpDelegate* opDelegate) {
   const std::string path = location.path.value_or(""), name = location.name.value_or("");
   const auto colons = std::ranges::count(path, ':');
   const bool isShare = path.starts_with("//");
@@ -46,11 +45,7 @@ Result<> isFolderReachable(const StorageLocation& location, const StorageService
         Error(kErrorDomain, -1, fmt::format("unable to connect to {}{}{}", name, reason.empty() ? "" : ": ", reason))
             .with("NSUnderlyingError", std::make_shared<const Error>(connected.error())));
   }
-  if (!isShare && colons == 1) {
-    const std::string volume = path.substr(0, path.find(':'));
-    if (volumes.volumeForDiskIdentifier(volume) || volumes.volumeForMountPoint(volume)) return {};
-    return fail(kErrorDomain, -1, "volume not found for storage location " + name);
-  }
+  if (!isShare && colons == 1) return canConnect(location, services, opDelegate);
   if (isShare || colons > 0 || !path.starts_with('/'))
     return fail(kErrorDomain, -1, "unexpected local-folder storage location path: " + path);
   std::error_code error;
@@ -64,14 +59,14 @@ Result<> isFolderReachable(const StorageLocation& location, const StorageService
 }  // namespace
 
 Result<> isStorageLocationReachable(const StorageLocation& location, const StorageServices& services,
-                                    VolumeLookup& volumes, const ServiceSettings& settings, OpDelegate* opDelegate) {
+                                    const ServiceSettings& settings, OpDelegate* opDelegate) {
   const int64_t dbId = location.dbId.value_or(0);
   if (location.hasPassword) TRY(services.secrets.load(Secret::passwordForStorageLocationDbId(dbId)));
   if (location.hasPrivateKeyPassphrase)
     TRY(services.secrets.load(Secret::privateKeyPassphraseForStorageLocationDbId(dbId)));
 
   const Provider& provider = location.provider();
-  if (provider.isFolder) return isFolderReachable(location, services, volumes, opDelegate);
+  if (provider.isFolder) return isFolderReachable(location, services, opDelegate);
   if (provider.hasFingerprint) return canConnect(location, services, opDelegate);
   if (provider.isPremium) {
     const std::string url = TRY(settings.url("online"));

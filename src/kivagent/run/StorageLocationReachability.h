@@ -4,13 +4,12 @@
 #include "core/base/ServiceSettings.h"
 #include "model/StorageLocation.h"
 #include "storage/ItemFSRegistry.h"
-#include "storage/VolumeLookup.h"
 
 namespace kiv {
 
 // Whether a run could work with its storage location now; the error says why not. A login that is refused is the
 // POSIX error 80, which no new try will mend. May take as long as connecting does.
 Result<> isStorageLocationReachable(const StorageLocation& location, const StorageServices& services,
-                                    VolumeLookup& volumes, const ServiceSettings& settings, OpDelegate* opDelegate);
+                                    const ServiceSettings& settings, OpDelegate* opDelegate);
 
 }  // namespace kiv

@@ -7,21 +7,19 @@
 #include <fstream>
 
 #include "core/io/Files.h"
+#include "storage/local/FolderLocations.h"
 
 namespace kiv {
 namespace {
 
 class FakeVolumes final : public VolumeLookup {
  public:
-  Result<Volume> volumeForDiskIdentifier(const std::string& id) override { return find(id == "ROOT"); }
-  Result<Volume> volumeForMountPoint(const std::string& path) override { return find(path == "/media/disk"); }
-  Result<Volume> volumeForPath(const std::string&) override { return find(false); }
-
- private:
-  static Result<Volume> find(bool isThere) {
-    if (!isThere) return fail("VolumeManagerErrorDomain", -2, "not mounted");
-    return Volume();
+  Result<Volume> volumeForDiskIdentifier(const std::string& id) override {
+    if (id != "ROOT") return fail("VolumeManagerErrorDomain", -2, "not mounted");
+    return Volume{.mountPoint = "/"};
   }
+  Result<Volume> volumeForMountPoint(const std::string&) override { return volumeForDiskIdentifier(""); }
+  Result<Volume> volumeForPath(const std::string&) override { return volumeForDiskIdentifier(""); }
 };
 
 class NoStore final : public StorageLocationStore {
@@ -32,6 +30,7 @@ class NoStore final : public StorageLocationStore {
 class StorageLocationReachabilityTest : public testing::Test {
  protected:
   StorageLocationReachabilityTest() {
+    registerFolderLocations(registry_, volumes_);
     registry_.add(ItemFSRegistry::kNetworkShare,
                   [](ItemFSRequest& request) -> Result<OpenedItemFS> { return refuse(request.location); });
     registry_.add("sftp", [](ItemFSRequest& request) -> Result<OpenedItemFS> { return refuse(request.location); });
@@ -43,7 +42,7 @@ class StorageLocationReachabilityTest : public testing::Test {
   }
 
   std::string refusalOf(const StorageLocation& location) {
-    const auto answer = isStorageLocationReachable(location, services_, volumes_, {}, nullptr);
+    const auto answer = isStorageLocationReachable(location, services_, {}, nullptr);
     return answer ? "" : fmt::format("{} {}", answer.error().code(), answer.error().description());
   }
 
@@ -73,7 +72,7 @@ TEST_F(StorageLocationReachabilityTest, AsksEachKindInItsWay) {
       {folder(file), "-1 storage location not a folder: " + file},
       {folder("/no/such"), "-1 storage location not found: /no/such"},
       {folder("ROOT:/Backups"), ""},
-      {folder("/media/disk:/Backups"), ""},
+      {folder("/:/Backups"), ""},
       {folder("/media/gone:/Backups"), "-1 volume not found for storage location Disk"},
       {folder("relative"), "-1 unexpected local-folder storage location path: relative"},
       {folder("//nas/share"), "-1 unexpected local-folder storage location path: //nas/share"},

@@ -41,6 +41,7 @@ class TestRun : public testing::Test,
                                                               .delegate = *this,
                                                               .host = *this});
     prepared.plan = prepared.expandedPlan = request.plan.documentCopy();  // as the agent stores it
+    prepared.storageLocation = request.storageLocation;
     prepared.slfs = std::make_unique<const StorageLocationFS>(OpenedItemFS{.itemFS = std::unique_ptr<ItemFS>(fs)},
                                                               Provider::ofType("s3"), dbId_);
     prepared.backupRecordReader = std::make_unique<BackupRecordReader>(*prepared.slfs, request.plan.planUUID, nullptr);

@@ -284,8 +284,7 @@ Result<StorageLocation> Importer::saveLocation(StorageLocation location, const J
 Result<> Importer::makePlan(const Json& target, const std::string& targetUUID, const StorageLocation& location,
                             const std::string& computerUUID, const std::string& encryptionPassword) {
   moveCachedIndexes(targetUUID, computerUUID, *location.dbId);
-  const auto reached =
-      isStorageLocationReachable(location, server_.storage, server_.volumes, server_.services, &server_.opDelegate());
+  const auto reached = isStorageLocationReachable(location, server_.storage, server_.services, &server_.opDelegate());
   if (!reached)
     return failure(fmt::format("Cannot import Kiv 5 settings for {} because storage location is unreachable: {}",
                                computerUUID, reached.error().description()));

@@ -5,6 +5,7 @@
 #include <mntent.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -15,6 +16,7 @@
 #include <ranges>
 #include <set>
 
+#include "core/base/Text.h"
 #include "core/io/Files.h"
 
 namespace kiv {
@@ -159,6 +161,25 @@ Result<bool> isMountPoint(const std::string& path) {
   if (path == "/") return true;  // after chroot, the table may lack it
   const auto table = TRY(readMountTable());
   return std::ranges::count(table, path, &MountedFileSystem::mountPoint) > 0;
+}
+
+Result<std::string> mountPointOf(const std::string& path) {
+  std::string found = "/";  // after chroot, the table may lack it
+  const auto table = TRY(readMountTable());
+  for (const MountedFileSystem& mounted : table)
+    if (mounted.type != "autofs" && mounted.mountPoint.size() > found.size() &&
+        slashed(path).starts_with(slashed(mounted.mountPoint)))
+      found = mounted.mountPoint;
+  return found;
+}
+
+bool isHiddenByMount(const std::string& path) {
+  const std::string mountPoint = mountPointOf(path).value_or("/");
+  if (mountPoint == "/") return false;
+  // A copy of the file system around the mount point has nothing mounted in it.
+  const std::string above = std::filesystem::path(mountPoint).parent_path();
+  const Descriptor around(::open_tree(AT_FDCWD, above.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC));
+  return around && ::faccessat(around.get(), path.substr(slashed(above).size()).c_str(), F_OK, 0) == 0;
 }
 
 SystemMountTable::SystemMountTable(Files files)

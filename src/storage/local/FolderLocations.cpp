@@ -1,10 +1,14 @@
 #include "storage/local/FolderLocations.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <filesystem>
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "core/io/Descriptor.h"
+#include "platform/MountTable.h"
 #include "storage/StorageLocationFS.h"
 #include "storage/local/LocalItemFS.h"
 
@@ -14,46 +18,57 @@ namespace {
 
 constexpr std::string_view kErrorDomain = StorageLocationFS::errorDomain;
 
-Result<> updatePath(ItemFSRequest& request, VolumeLookup& volumes) {
-  const std::string path = request.location.path.value_or("");
-  if (path.contains(':')) return {};
-  // A link in the path may lead to another volume.
-  std::error_code error;
-  const std::string folder = std::filesystem::canonical(path, error);
-  if (error) return fail(kErrorDomain, -1, fmt::format("Storage location {} not found", path));
-  if (!path.starts_with('/')) return fail(kErrorDomain, -1, "unexpected local-folder storage location path: " + path);
-  const std::string mountPoint = TRY(volumes.volumeForPath(folder)).mountPoint;
+// A link in the path may lead to another volume.
+Result<> savePlace(ItemFSRequest& request, const std::string& folder) {
+  const std::string mountPoint = TRY(mountPointOf(folder));
   const std::string inside = mountPoint == "/" ? folder : folder.substr(mountPoint.size());
   request.location.path = mountPoint + ":" + (inside.empty() ? "/" : inside);
   return request.saveLocation();
 }
 
+Result<> updatePath(ItemFSRequest& request) {
+  const std::string path = request.location.path.value_or("");
+  if (path.contains(':')) return {};
+  const Descriptor used(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));  // mounts a disk that waits for that
+  std::error_code error;
+  const std::string folder = std::filesystem::canonical(path, error);
+  if (error) return fail(kErrorDomain, -1, fmt::format("Storage location {} not found", path));
+  if (!path.starts_with('/')) return fail(kErrorDomain, -1, "unexpected local-folder storage location path: " + path);
+  return savePlace(request, folder);
+}
+
 Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
-  TRY(updatePath(request, volumes));
+  TRY(updatePath(request));
   const std::string path = request.location.path.value_or("");
   if (std::ranges::count(path, ':') != 1)
     return fail(kErrorDomain, -1, "unexpected local-folder storage location path: " + path);
 
   const size_t colon = path.find(':');
-  const std::string volumeName = path.substr(0, colon);
-  const auto volume = volumeName.starts_with('/') ? volumes.volumeForMountPoint(volumeName)
-                                                  : volumes.volumeForDiskIdentifier(volumeName);
-  if (!volume) {
+  std::string mountPoint = path.substr(0, colon);
+  if (!mountPoint.starts_with('/'))
+    if (const auto volume = volumes.volumeForDiskIdentifier(mountPoint)) mountPoint = volume->mountPoint;
+  std::string folder = stringByAppendingPathComponent(mountPoint, path.substr(colon + 1));
+  // Notices all that is mounted or unmounted from now on. Before, the mount table tells; a list of volumes may be old.
+  auto itemFS = std::make_unique<LocalItemFS>(mountPoint, folder, request.options.tempRelativePath);
+  if (TRY(mountPointOf(mountPoint)) != mountPoint) {
     const std::string name = request.location.name.value_or(request.location.displayDescription());
-    LOG_ERROR("volume {} not found for storage location {}: {}", volumeName, name, volume.error());
+    LOG_ERROR("volume {} not found for storage location {}", path.substr(0, colon), name);
     return fail(kErrorDomain, -1, "volume not found for storage location " + name);
   }
-
-  std::string folder = stringByAppendingPathComponent(volume->mountPoint, path.substr(colon + 1));
+  // The folder may have been there before its disk was mounted, or a link may have taken its place. From now on the
+  // location is on that disk, so that nothing is written elsewhere while it is away.
+  std::error_code error;
+  const std::string place = std::filesystem::weakly_canonical(folder, error);
+  if (!error && TRY(mountPointOf(place)) != mountPoint) {
+    TRY(savePlace(request, place));
+    return openFolder(request, volumes);
+  }
   return OpenedItemFS{
-      .itemFS = std::make_unique<LocalItemFS>(volume->mountPoint, folder, request.options.tempRelativePath),
-      .pathPrefix = std::move(folder),
-      .usesTempFiles = true,
-      .cachesPacksLocally = false};
+      .itemFS = std::move(itemFS), .pathPrefix = std::move(folder), .usesTempFiles = true, .cachesPacksLocally = false};
 }
 
 // The stored form names the volume before a colon. In a plain path one would be taken for that.
-Result<> describeFolder(ItemFSRequest& request, const Json& params, VolumeLookup& volumes) {
+Result<> describeFolder(ItemFSRequest& request, const Json& params) {
   const auto text = [&](const char* key) { return json::text(params, key).value_or(""); };
   if (const std::string disk = text("diskIdentifier"); !disk.empty())
     request.location.path = disk + ":" + (text("relativePath").empty() ? "/" : text("relativePath"));
@@ -61,7 +76,8 @@ Result<> describeFolder(ItemFSRequest& request, const Json& params, VolumeLookup
   if (path.empty()) return fail(kErrorDomain, -1, "missing path");
   const size_t colon = path.find(':');
   if (!path.starts_with('/') || path.starts_with("//") || colon == path.npos) return {};
-  if (path.substr(colon).starts_with(":/") && volumes.volumeForMountPoint(path.substr(0, colon))) return {};
+  const std::string mountPoint = path.substr(0, colon);
+  if (path.substr(colon).starts_with(":/") && TRY(mountPointOf(mountPoint)) == mountPoint) return {};
   return fail(kErrorDomain, -1, "The path of a storage location can't contain a colon: " + path);
 }
 
@@ -77,8 +93,7 @@ std::optional<std::string> folderOnVolume(const StorageLocation& location, const
 
 void registerFolderLocations(ItemFSRegistry& registry, VolumeLookup& volumes) {
   registry.add(
-      "folder", [&volumes](ItemFSRequest& request) { return openFolder(request, volumes); },
-      [&volumes](ItemFSRequest& request, const Json& params) { return describeFolder(request, params, volumes); });
+      "folder", [&volumes](ItemFSRequest& request) { return openFolder(request, volumes); }, describeFolder);
 }
 
 }  // namespace kiv
