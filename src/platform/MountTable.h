@@ -42,6 +42,8 @@ Result<bool> isMountPoint(const std::string& path);  // now
 Result<std::string> mountPointOf(const std::string& path);
 // Whether there was something at the path before its file system was mounted. Only root can know.
 bool isHiddenByMount(const std::string& path);
+// Whether the disk at a mount point comes back as soon as somebody uses it.
+bool isAutomounted(const std::string& mountPoint);
 
 class MountTable {
  public:

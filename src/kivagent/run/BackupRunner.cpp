@@ -20,8 +20,10 @@
 #include "kivagent/settings/AppInfo.h"
 #include "platform/Computer.h"
 #include "platform/FullDiskAccess.h"
+#include "platform/MountTable.h"
 #include "platform/NoIdleSleep.h"
 #include "platform/System.h"
+#include "storage/local/FolderLocations.h"
 
 namespace kiv {
 namespace {
@@ -72,11 +74,14 @@ void BackupRunner::setManualResumeDate(std::optional<Date> date) {
 }
 
 void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
-  if (!run_.request.backsUp() || volume.isMountedDMG || volume.dontBrowse || volume.owner != 0) return;
   std::unique_lock lock(mutex_);
-  const bool isUsed = mountPoints_.contains(volume.mountPoint);
+  // What is mounted there next may be another disk.
+  const bool isWritten = storageLocation_ && folderOnVolume(*storageLocation_, volume);
+  const bool isRead = mountPoints_.contains(volume.mountPoint) && run_.request.backsUp() && !volume.isMountedDMG &&
+                      !volume.dontBrowse && volume.owner == 0;
   lock.unlock();
-  if (isUsed) stop(fmt::format("aborted because {} unmounted", volume.volumeName));
+  if (isRead || (isWritten && !isAutomounted(volume.mountPoint)))
+    stop(fmt::format("aborted because {} unmounted", volume.volumeName));
 }
 
 Activity BackupRunner::activity() const {
@@ -247,6 +252,7 @@ void BackupRunner::doRunPlan() {
   prepared_ = *std::move(prepared);
   {
     const std::lock_guard lock(mutex_);
+    storageLocation_ = prepared_->storageLocation;
     for (const auto& folder : prepared_->folders) mountPoints_.insert(folder->realMountPoint());
   }
   if (run_.request.backsUp() && prepared_->folders.empty())
@@ -261,7 +267,7 @@ bool BackupRunner::storageLocationIsReachable() {
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;
     const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.agent.storage,
-                                                      run_.agent.volumes, run_.agent.serviceSettings, &run_.control);
+                                                      run_.agent.serviceSettings, &run_.control);
     if (reachable) return true;
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);

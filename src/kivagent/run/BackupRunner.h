@@ -26,7 +26,8 @@ class BackupRunner final {
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
-  void volumeWillOrDidUnmount(const Volume& volume);   // a run that reads it stops, unless it is one user's
+  // A run that writes to it stops, and one that reads it, unless it is one user's.
+  void volumeWillOrDidUnmount(const Volume& volume);
 
   const BackupPlan& plan() const { return run_.request.plan; }
   Activity activity() const;
@@ -57,8 +58,9 @@ class BackupRunner final {
 
   std::atomic<bool> waitsForOtherJob_ = false;
   std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports
-  mutable std::mutex mutex_;           // guards the next four
-  std::set<std::string> mountPoints_;  // of the folders, once they are open
+  mutable std::mutex mutex_;                        // guards the next five
+  std::optional<StorageLocation> storageLocation_;  // once it is open
+  std::set<std::string> mountPoints_;               // of the folders, likewise
   std::optional<Date> manualResumeDate_, finishedDate_;
   bool manualResumeDateChanged_ = false;
   std::condition_variable_any wakeReporter_;

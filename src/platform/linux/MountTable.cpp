@@ -182,6 +182,12 @@ bool isHiddenByMount(const std::string& path) {
   return around && ::faccessat(around.get(), path.substr(slashed(above).size()).c_str(), F_OK, 0) == 0;
 }
 
+bool isAutomounted(const std::string& mountPoint) {
+  const auto table = readMountTable().value_or(std::vector<MountedFileSystem>());
+  const auto found = std::ranges::find(table, mountPoint, &MountedFileSystem::mountPoint);
+  return found != table.end() && found->type == "autofs";
+}
+
 SystemMountTable::SystemMountTable(Files files)
     : files_(std::move(files)), table_(::open(files_.table.c_str(), O_RDONLY | O_CLOEXEC)) {}
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <linux/limits.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 #include <chrono>
@@ -21,12 +22,6 @@
 namespace kiv {
 
 namespace {
-
-// 0 when there is nothing at the path.
-dev_t deviceOf(const std::string& path) {
-  struct stat status;
-  return ::stat(path.c_str(), &status) == 0 ? status.st_dev : 0;
-}
 
 bool isMissing(const Error& error) {
   return error.isErrorWithDomain(kPosixErrorDomain, posix::kENOENT);
@@ -48,6 +43,14 @@ std::invoke_result_t<Call> withEPERMRetry(std::string_view name, const std::stri
 
 }  // namespace
 
+std::optional<LocalItemFS::FileSystem> LocalItemFS::fileSystemOf(const std::string& directory) {
+  const std::string inside = directory + "/.";  // so that a disk that waits for its next use is mounted
+  struct stat status;
+  struct statvfs fileSystem;
+  if (::stat(inside.c_str(), &status) != 0 || ::statvfs(inside.c_str(), &fileSystem) != 0) return std::nullopt;
+  return FileSystem{status.st_dev, fileSystem.f_fsid};
+}
+
 Item itemWithStatus(std::string name, const FileStatus& status) {
   Item item{.name = std::move(name), .isDirectory = status.isDirectory()};
   if (!item.isDirectory) {
@@ -61,17 +64,20 @@ LocalItemFS::LocalItemFS(std::string mountPoint, std::string_view folder, std::s
     : mountPoint_(std::move(mountPoint)),
       folder_(stringByAppendingPathComponent("", folder)),
       tempDir_(stringByAppendingPathComponent(folder_, tempRelativePath)),
-      device_(deviceOf(mountPoint_)),
-      hadFolder_(deviceOf(folder_) != 0) {}
+      volume_(fileSystemOf(mountPoint_)),
+      folderVolume_(fileSystemOf(folder_)) {}
 
 Result<> LocalItemFS::checkMounted() const {
   if (mountPoint_.empty()) return {};
-  const dev_t device = deviceOf(mountPoint_);
-  if (device == 0) return fail(kErrorDomain, kNotMounted, fmt::format("mount point {} does not exist", mountPoint_));
-  if (device != device_)
+  const auto volume = fileSystemOf(mountPoint_);
+  if (!volume) return fail(kErrorDomain, kNotMounted, fmt::format("mount point {} does not exist", mountPoint_));
+  if (volume != volume_)
     return fail(kErrorDomain, kNotMounted, fmt::format("the volume at {} was unmounted", mountPoint_));
-  if (hadFolder_ && deviceOf(folder_) == 0)
-    return fail(kErrorDomain, kNotMounted, fmt::format("the folder {} was moved or removed", folder_));
+  if (!folderVolume_) return {};
+  const auto folderVolume = fileSystemOf(folder_);
+  if (!folderVolume) return fail(kErrorDomain, kNotMounted, fmt::format("the folder {} was moved or removed", folder_));
+  if (folderVolume != folderVolume_)
+    return fail(kErrorDomain, kNotMounted, fmt::format("another volume was mounted at {}", folder_));
   return {};
 }
 
@@ -273,6 +279,7 @@ Result<> LocalItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate*
 }
 
 Result<> LocalItemFS::remove(const std::string& path, int (*call)(const char*)) const {
+  TRY(checkMounted());  // another disk may hold a copy of the same objects
   const auto place = placeOf(path);
   // A backup record that came back after its data had been removed could not be restored.
   if (place && call(place->path.c_str()) == 0) return syncDirectory(stringByDeletingLastPathComponent(path));

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_set>
 
@@ -64,6 +65,13 @@ class LocalItemFS final : public ItemFS {
     int flags = 0;  // for open()
   };
 
+  // Also tells a disk from the one before, which may have had the same device number.
+  struct FileSystem {
+    dev_t device = 0;
+    unsigned long id = 0;
+    bool operator==(const FileSystem&) const = default;
+  };
+  static std::optional<FileSystem> fileSystemOf(const std::string& directory);  // nothing when there is none
   Result<> checkMounted() const;
   Result<Place> placeOf(const std::string& item) const;
   Result<Descriptor> open(const std::string& path, int flags) const;
@@ -73,8 +81,7 @@ class LocalItemFS final : public ItemFS {
   Result<> remove(const std::string& path, int (*call)(const char*)) const;
 
   const std::string mountPoint_, folder_, tempDir_;
-  const dev_t device_ = 0;  // of the mount point, when this was made
-  const bool hadFolder_ = false;
+  const std::optional<FileSystem> volume_, folderVolume_;  // of the mount point and the folder, when this was made
 
   std::mutex mutex_;                             // guards directories_, and is held while directories are made
   std::unordered_set<std::string> directories_;  // seen or made, so that not every write looks again
