@@ -40,6 +40,8 @@ Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table =
 Result<bool> isMountPoint(const std::string& path);  // now
 // Where the file system is mounted that holds the path, now. A disk that waits for its first use holds none.
 Result<std::string> mountPointOf(const std::string& path);
+// All paths that lead into the directory, since a file system may be mounted in several places.
+Result<std::vector<std::string>> pathsOfDirectory(const std::string& path);
 // Whether there was something at the path before its file system was mounted. Only root can know.
 bool isHiddenByMount(const std::string& path);
 // Whether the disk at a mount point comes back as soon as somebody uses it.

@@ -26,7 +26,7 @@ class BackupRunnerFolder final {
   };
 
   // What is mounted on this computer: pseudo file systems, of which nothing is backed up but the way to the volumes
-  // that are mounted in them.
+  // that are mounted in them, and volumes. The backup sets at the plan's own storage location count as the former.
   struct MountPoints {
     std::vector<std::string> pseudo, volumes;
   };

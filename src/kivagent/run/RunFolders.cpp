@@ -1,5 +1,8 @@
 #include "kivagent/run/RunFolders.h"
 
+#include <algorithm>
+#include <filesystem>
+
 #include "core/base/Text.h"
 #include "kivagent/run/BackupSetFiles.h"
 #include "kivagent/run/EarlierSet.h"
@@ -158,6 +161,28 @@ BackupRunnerFolder::MountPoints mountPointsNow(const VolumeManager& volumes) {
   return mountPoints;
 }
 
+// Where the backup sets at the storage location can be found. Who backed them up would store again in each run what the
+// one before has stored.
+Result<std::vector<std::string>> pathsOfOwnSets(Run& run, const PreparedRun& prepared) {
+  std::vector<std::string> paths;
+  const std::string& location = prepared.slfs->pathPrefix();
+  const bool isHere = prepared.storageLocation.provider().isFolder && !location.starts_with("//");
+  if (!isHere || !run.request.backsUp()) return paths;
+  for (const auto& [name, item] : TRY(prepared.slfs->itemsByNameIfPresent("/", &run.control)))
+    if (item.isDirectory && BackupSetPaths::isBackupSetUUID(name))
+      std::ranges::copy(TRY(pathsOfDirectory(slashed(location) + name)), std::back_inserter(paths));
+  return paths;
+}
+
+// As they are seen from a folder that may itself be reached through a link.
+std::vector<std::string> pathsSeenFrom(const std::string& folder, std::vector<std::string> paths) {
+  std::error_code error;
+  const std::string real = slashed(std::filesystem::canonical(folder, error).string());
+  for (std::string& path : paths)
+    if (!error && path.starts_with(real)) path.replace(0, real.size(), slashed(folder));
+  return paths;
+}
+
 // What became of one folder of the plan.
 enum class FolderState {
   open,    // it is among the run's folders
@@ -256,10 +281,15 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
 }  // namespace
 
 Result<> openFolders(Run& run, PreparedRun& prepared) {
-  const auto mountPoints = mountPointsNow(run.agent.volumes);
+  const auto mounted = mountPointsNow(run.agent.volumes);
+  const auto ownSets = TRY(pathsOfOwnSets(run, prepared));
   bool anyAbsent = false;
-  for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID)
-    if (!plan.skipDuringBackup) anyAbsent |= TRY(openFolder(run, prepared, plan, mountPoints)) == FolderState::absent;
+  for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID) {
+    if (plan.skipDuringBackup) continue;
+    auto mountPoints = mounted;
+    std::ranges::move(pathsSeenFrom(plan.localPath.value_or(""), ownSets), std::back_inserter(mountPoints.pseudo));
+    anyAbsent |= TRY(openFolder(run, prepared, plan, mountPoints)) == FolderState::absent;
+  }
   if (!run.request.backsUp()) return {};
   for (const auto& folder : prepared.folders) {
     if (!run.validates()) markForFullScan(run, prepared, *folder);

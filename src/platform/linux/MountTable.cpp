@@ -173,6 +173,27 @@ Result<std::string> mountPointOf(const std::string& path) {
   return found;
 }
 
+Result<std::vector<std::string>> pathsOfDirectory(const std::string& path) {
+  const std::string mountPoint = TRY(mountPointOf(path));
+  const auto table = TRY(readMountTable());
+  const auto own = std::ranges::find(table, mountPoint, &MountedFileSystem::mountPoint);
+  if (own == table.end()) return std::vector{path};
+  const auto below = [](const std::string& inner, const std::string& outer) {
+    return slashed(inner).starts_with(slashed(outer)) ? std::optional(slashed(inner).substr(slashed(outer).size()))
+                                                      : std::nullopt;
+  };
+  const std::string directory = stringByAppendingPathComponent(own->root, *below(path, mountPoint));
+  std::vector<std::string> paths;
+  for (const MountedFileSystem& mounted : table) {
+    if (mounted.device != own->device) continue;
+    if (const auto inside = below(directory, mounted.root))
+      paths.push_back(stringByAppendingPathComponent(mounted.mountPoint, *inside));
+    else if (below(mounted.root, directory))
+      paths.push_back(mounted.mountPoint);
+  }
+  return paths;
+}
+
 bool isHiddenByMount(const std::string& path) {
   const std::string mountPoint = mountPointOf(path).value_or("/");
   if (mountPoint == "/") return false;
