@@ -18,6 +18,7 @@ void BackupItemWorker::run(const std::stop_token& stop, const HTTPThrottle& thro
   transfer_.setThrottle(throttle);
   const RunControl& control = runState().control;
   while (control.waitWhilePaused(stop)) {
+    if (!pass_.freeSpace.isEnough()) return pass_.stack.finish();
     auto work = pass_.stack.pop(stop);
     if (!work) return;
     if (const auto* node = std::get_if<NodeBackupItem>(&*work))

@@ -168,20 +168,31 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
 }
 
 // A run that finds no space fails, and one that fails removes nothing: the storage location would stay full. Nobody has
-// put anything yet, so what nobody needs can go now.
-void makeRoom(Run& run, const PreparedRun& prepared) {
+// put anything yet, so all that the plan doesn't keep can go now, whatever became of the last runs.
+void makeRoom(Run& run, PreparedRun& prepared) {
   if (prepared.othersWrite) return;
-  const auto free = prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(prepared.plan.planUUID).directory());
+  const BackupPlan& plan = prepared.plan;
+  const auto free = prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(plan.planUUID).directory());
   if (!free || *free >= FreeSpace::kLeast) return;
+  run.log.writeLine(fmt::format("Making room: only {} are free at the storage location", descriptionForSize(*free)));
   BackupSetCleaner cleaner = prepared.cleaner();
-  removeUnreferencedData(run, prepared, cleaner);
+  const auto reportFailure = [&](const Result<>& done) {
+    if (!done) run.errors.errorOccurred(done.error());
+  };
+  if (!plan.retainAll) reportFailure(thinBackupRecords(run, prepared, cleaner));
+  if (plan.budgetGB || plan.budgetDollars)
+    reportFailure(enforceBudget(run, prepared, cleaner));
+  else
+    removeUnreferencedData(run, prepared, cleaner);
+  run.progress.phase = RunPhase::backingUp;
 }
 
 // False when the run can't go on.
 bool backUpFolders(Run& run, PreparedRun& prepared) {
   makeRoom(run, prepared);
-  std::jthread calculation = startCalculation(run, prepared);
   BackupPass pass(run, prepared);
+  if (!pass.freeSpace.isEnough()) return false;
+  std::jthread calculation = startCalculation(run, prepared);
   Workers workers;
   for (int64_t i = 0; i < std::clamp<int64_t>(prepared.plan.threadCount, 1, kMostWorkers); ++i)
     workers.push_back(std::make_unique<BackupItemWorker>(pass, i));
@@ -193,6 +204,10 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
     window = std::min(window * 5, kLongestWindow);
   }
   if (run.control.stopRequested()) return false;
+  if (pass.freeSpace.hasRunOut()) {
+    saveInProgressBackupRecords(pass);  // so that the next run goes on from there
+    return false;
+  }
 
   // The workers may have overtaken the calculation, and their counts are the true ones.
   calculation = {};

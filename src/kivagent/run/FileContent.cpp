@@ -39,6 +39,7 @@ bool FileContent::putChunk(BackupItemWorker& worker, bool isHelp) {
   const auto store = [&]() -> Result<BackupSetWriter::PutBlob> {
     control.waitWhilePaused(control.stopToken());
     TRY(worker.runState().control.opShouldContinue());
+    if (!worker.pass().freeSpace.isEnough()) return fail(FreeSpace::kNotEnough);
     return worker.putBlob(buffer.first(*length), path_, folder_, memory ? &*memory : nullptr);
   };
   auto put = withinMemory(store);  // others wait for its end

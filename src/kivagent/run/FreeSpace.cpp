@@ -1,30 +1,27 @@
 #include "kivagent/run/FreeSpace.h"
 
+#include <algorithm>
+
 #include "core/base/ZoLog.h"
+
 namespace kiv {
 
-static const Error kNotEnough(RunControl::errorDomain, -1, "Not enough free space available at storage location");
+const Error FreeSpace::kNotEnough(RunControl::errorDomain, -1, "Not enough free space available at storage location");
 
-bool FreeSpace::isEnoughFor(BackupRunnerFolder& folder) {
-  if (!hasRunOut_) {
-    // Only one thread asks at a time; the others go on with the last answer.
-    const std::unique_lock lock(mutex_, std::try_to_lock);
-    if (lock && std::chrono::steady_clock::now() >= nextCheck_) check();
-  }
-  if (!hasRunOut_) return true;
-
-  const std::lock_guard lock(mutex_);
-  if (toldFolders_.insert(&folder).second)
-    folder.addBackupRecordError({.errorMessage = kNotEnough.description(),
-                                 .severity = ActivityErrorClassifier::kHigh,
-                                 .errorDomain = kNotEnough.domain(),
-                                 .errorCode = kNotEnough.code()});
-  return false;
+bool FreeSpace::isEnough() {
+  // Only one thread asks at a time; the others go on with the last answer.
+  const std::unique_lock lock(mutex_, std::try_to_lock);
+  if (lock && !hasRunOut_ &&
+      (run_.progress.bytesUploaded >= uploadedAtNextCheck_ || std::chrono::steady_clock::now() >= nextCheck_))
+    check();
+  return !hasRunOut_;
 }
 
 void FreeSpace::check() {
+  const uint64_t uploaded = run_.progress.bytesUploaded;
   const auto free = slfs_.freeBytesAtRelativePath(relativePath_);
   nextCheck_ = std::chrono::steady_clock::now() + kInterval;
+  uploadedAtNextCheck_ = UINT64_MAX;
   if (!free) {
     run_.log.writeLine(
         fmt::format("Unable to determine free space at {}: {}", relativePath_, free.error().description()));
@@ -32,6 +29,8 @@ void FreeSpace::check() {
     LOG_ERROR("not enough free space: {} bytes available", *free);
     hasRunOut_ = true;
     run_.errors.errorOccurred(kNotEnough);
+  } else {
+    uploadedAtNextCheck_ = uploaded + std::max(*free - kLeast, kLeast / 100);
   }
 }
 

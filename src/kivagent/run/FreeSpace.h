@@ -3,24 +3,26 @@
 #include <atomic>
 #include <chrono>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "kivagent/run/Run.h"
+#include "storage/StorageLocationFS.h"
 
 namespace kiv {
 
-// Whether the storage location has room for more. Asked by the workers for each directory; asks the storage location
-// every two minutes. Once space has run out, it has for the rest of the run.
+// Whether the storage location has room for more. Any worker may ask, as often as it likes: the storage location is
+// asked every two minutes, and when the run itself may have taken the room. Once space has run out, it has for the rest
+// of the run, which ends with what is stored by then.
 class FreeSpace final {
  public:
   static constexpr uint64_t kLeast = 1'000'000'000;
+  static const Error kNotEnough;
 
   FreeSpace(Run& run, const StorageLocationFS& slfs, const std::string& planUUID)
       : run_(run), slfs_(slfs), relativePath_("/" + planUUID) {}
 
-  // If not, the folder's record says so: it is not complete in truth.
-  bool isEnoughFor(BackupRunnerFolder& folder);
+  bool isEnough();
+  bool hasRunOut() const { return hasRunOut_; }
 
  private:
   void check();
@@ -33,7 +35,7 @@ class FreeSpace final {
   std::atomic<bool> hasRunOut_ = false;
   std::mutex mutex_;  // held by the thread that asks; guards what follows
   std::chrono::steady_clock::time_point nextCheck_;
-  std::set<BackupRunnerFolder*> toldFolders_;
+  uint64_t uploadedAtNextCheck_ = 0;
 };
 
 }  // namespace kiv

@@ -54,8 +54,6 @@ TreeBackupItem::~TreeBackupItem() {
 
 void TreeBackupItem::process(BackupItemWorker& worker) {
   Run& run = worker.runState();
-  if (!worker.pass().freeSpace.isEnoughFor(folder_)) return finish(worker, folder_, parent_, index_, latestNode_);
-
   const std::string path = relativePath();
   loadTrees(worker, path);
   if (latestCompleteTree_ && !run.validates() && !run.changes.realPathIsChanged(folder_.realLocalPath(path))) {

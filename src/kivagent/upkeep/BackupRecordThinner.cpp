@@ -51,8 +51,12 @@ Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readReco
     return std::nullopt;
   }
   const BackupRecord record = TRY(read);
-  return Record{relativePath, record.creationDate.value_or(Date()), record.isComplete,
-                record.archived || !record.creationDate, record.objectLockRetainUntilDate()};
+  return Record{.relativePath = relativePath,
+                .created = record.creationDate.value_or(Date()),
+                .isComplete = record.isComplete,
+                .hasErrors = record.errorCount() > 0,
+                .archived = record.archived || !record.creationDate,
+                .lockedUntil = record.objectLockRetainUntilDate()};
 }
 
 // All records of the folder that can be read, newest first.
@@ -113,6 +117,10 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
   keepSomeOf(isWhole);
   keepSomeOf([](const Record* record) { return record->isComplete; });
   keepSomeOf([&](const Record* record) { return record->isComplete && isWhole(record); });
+  // It may have the last good copy of a file that could not be read since.
+  const auto newestGood = std::ranges::find_if(
+      records, [&](const Record* record) { return record->isComplete && !record->hasErrors && isWhole(record); });
+  if (newestGood != records.end()) kept.insert(*newestGood);
 
   size_t deletedCount = 0;
   for (const Record* const each : records) {

@@ -14,8 +14,8 @@
 namespace kiv {
 
 // Applies the retention rules of a plan: deletes the backup records that they don't keep, and then the data that nobody
-// needs any more. Archived and locked records take no part; the newest complete one of a folder always stays, and so do
-// those that a restore reads.
+// needs any more. Archived and locked records take no part; the newest complete one of a folder always stays, also the
+// newest without errors, and so do those that a restore reads.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread. Reads each record once, however often
 // it is called.
@@ -47,6 +47,7 @@ class BackupRecordThinner final {
     std::string relativePath;
     Date created;
     bool isComplete = false;
+    bool hasErrors = false;  // so that it may lack what could not be read
     bool archived = false;
     std::optional<Date> lockedUntil;
 

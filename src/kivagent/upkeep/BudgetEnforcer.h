@@ -11,8 +11,8 @@ namespace kiv {
 
 // Holds a backup set below the size or the monthly price that its plan allows: removes what nobody needs, and then
 // deletes backup records, the oldest first, until what the others need is small enough. Of each folder the newest
-// record stays, and the newest complete one; so do archived and locked records, and those that a restore reads. When
-// these alone exceed the budget, all others stay, too: it would be in vain.
+// record stays, the newest complete one, and the newest without errors; so do archived and locked records, and those
+// that a restore reads. When these alone exceed the budget, all others stay, too: it would be in vain.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread, once.
 class BudgetEnforcer final {
