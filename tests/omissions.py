@@ -133,8 +133,7 @@ class Changes(OmissionTest):
         self.assert_stored(plan)
 
 
-@unittest.skipUnless(MAY_MOUNT, "no right to mount")
-class Volumes(OmissionTest):
+class MountingTest(OmissionTest):
     def mount(self, *command, user=None):
         """The last word is where."""
         if not os.path.exists(command[-1]):
@@ -170,6 +169,9 @@ class Volumes(OmissionTest):
         time.sleep(1.5)  # for the agent to hear of what was mounted
         self.agent.post("/api/v1/backups/resumeAll")
 
+
+@unittest.skipUnless(MAY_MOUNT, "no right to mount")
+class Volumes(MountingTest):
     def test_a_disk_that_forgets_inode_numbers(self):
         image = self.directory / "image"
         subprocess.run(["truncate", "-s", "64M", image], check=True)
@@ -488,6 +490,108 @@ class Schedules(OmissionTest):
 
     def tries(self):
         return sorted((self.directory / "root").rglob("logs/backup/backup-*"))
+
+
+@unittest.skipUnless(MAY_MOUNT, "no right to mount")
+class BackupDisks(MountingTest):
+    def mount_disk(self, name="disk"):
+        """In the place of the storage location."""
+        image = self.directory / name
+        if not image.exists():
+            subprocess.run(["truncate", "-s", "1300M", image], check=True)
+            subprocess.run(["mkfs.ext4", "-q", "-m0", "-E", "root_owner=0:0", image], check=True)
+        self.mount("mount", "-o", "loop", image, self.store)
+
+    def unmount_disk(self):
+        subprocess.run(["umount", self.store], check=True)
+
+    def leave_free(self, size):
+        with open(self.store / "filler", "wb") as filler:
+            os.posix_fallocate(filler.fileno(), 0, shutil.disk_usage(self.store).free - size)
+
+    def test_a_disk_that_is_mounted_later(self):
+        self.write("file")
+        plans = [(self.add_plan(password), password) for password in (None, "secret")]
+        for plan, _ in plans:
+            self.back_up(plan)
+        self.mount_disk()
+        for plan, password in plans:
+            self.assertIn("hides them now", self.log(self.back_up(plan)))
+            self.assert_stored(plan, password=password)
+            self.back_up(plan)
+        new = self.add_plan()
+        self.unmount_disk()
+        before = sorted(self.store.rglob("*"))
+        ended = [self.wait_for_end(activity["uuid"]) for activity in [self.begin(plan), self.begin(new)]]
+        self.assertEqual([each.get("abortReason") for each in ended], ["volume not found for storage location Store"] * 2)
+        self.assertEqual(sorted(self.store.rglob("*")), before)
+
+    def test_another_disk_in_the_same_place(self):
+        self.make_files(200)
+        self.mount_disk()
+        plan, activity = self.begin_slowly([{"localPath": str(self.source)}])
+        shutil.copytree(self.store, self.directory / "copy")
+        self.unmount_disk()
+        self.mount_disk("other")
+        shutil.copytree(self.directory / "copy", self.store, dirs_exist_ok=True)
+        self.resume()
+        self.assertTrue(self.wait_for_end(activity["uuid"]).get("aborted"))
+        self.assertEqual(self.records(plan), [])
+
+    def test_a_full_disk_gets_room_again(self):
+        self.mount_disk()
+        plan = self.add_plan()
+        for _ in range(3):
+            self.write("file", os.urandom(20_000_000))
+            self.back_up(plan)
+        self.leave_free(990_000_000)
+        self.write("new")
+        self.assertIn("Not enough free space", "".join(self.run_plan(plan)))
+        self.assertEqual(len(self.records(plan)), 3)
+        plan = self.agent.put("/api/v1/backups", **plan | {"budgetGB": 0.03})
+        self.back_up(plan)
+        self.assert_stored(plan)
+
+    def test_a_disk_that_gets_full_has_no_complete_backup(self):
+        self.mount_disk()
+        self.leave_free(1_040_000_000)
+        for number in range(14):
+            self.write(f"{number}/file", os.urandom(10_000_000))
+        plan = self.add_plan()
+        for _ in range(2):
+            self.assertIn("Not enough free space", "".join(self.run_plan(plan)))
+            (record,) = self.records(plan)
+            self.assertFalse(BackupSet(self.store / plan["planUUID"]).record(record)["isComplete"])
+        self.assertEqual(self.activities(plan)[0]["countOfBytesUploaded"], 0)
+        (self.store / "filler").unlink()
+        self.back_up(plan)
+        self.assert_stored(plan)
+
+    def test_no_backups_of_backups(self):
+        self.write("file")
+        self.store = self.source / "backups"
+        self.store.mkdir()
+        self.write("backups/other")
+        self.mount("mount", "--bind", self.store, self.source / "again")
+        link = self.directory / "link"
+        link.symlink_to(self.directory)
+        self.location = self.add_location()["id"]
+        for folder in self.source, link / "source":
+            plan = self.add_plan(folder=folder)
+            for _ in range(2):
+                self.back_up(plan)
+                self.assertEqual(self.newest_record(plan)["node"]["containedFilesCount"], 3)
+            self.assertEqual(len(self.records(plan)), 1)
+
+    def test_files_of_others_in_the_set(self):
+        self.write("file")
+        plan = self.add_plan()
+        self.back_up(plan)
+        self.delete_record(plan, *self.records(plan))
+        folders = self.store / plan["planUUID"] / "backupfolders"
+        for directory in folders, *folders.glob("*/backuprecords"):
+            (directory / "desktop.ini").touch()
+        self.assertEqual(self.run_plan(plan, "cleanup"), [])
 
 
 class AbsentPacks(OmissionTest):
