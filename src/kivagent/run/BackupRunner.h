@@ -58,9 +58,9 @@ class BackupRunner final {
 
   std::atomic<bool> waitsForOtherJob_ = false;
   std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports
-  mutable std::mutex mutex_;                        // guards the next five
-  std::optional<StorageLocation> storageLocation_;  // once it is open
-  std::set<std::string> mountPoints_;               // of the folders, likewise
+  mutable std::mutex mutex_;                             // guards the next five
+  std::optional<StorageLocation> storageLocation_;       // once it is open
+  std::set<std::string> mountPoints_;                    // of the folders, likewise
   std::optional<Date> manualResumeDate_, finishedDate_;
   bool manualResumeDateChanged_ = false;
   std::condition_variable_any wakeReporter_;
