@@ -28,7 +28,7 @@
 namespace kiv {
 namespace {
 
-constexpr std::chrono::seconds kReportInterval{3};
+constexpr std::chrono::seconds kReportInterval{3}, kSnapshotCheckInterval{30};
 
 std::string_view nameOf(RunRequest::Mode mode) {
   constexpr std::string_view kNames[] = {"Backup", "Validation", "Thinning/budget enforcement", "Cleanup"};
@@ -56,7 +56,10 @@ BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& agent)
                        return delegate.hasClients();
                      }}) {
   run_.progress.validating = run_.request.mode == RunRequest::kValidate;
-  run_.control.setCheck([this] { return networks_.isStillOnAllowedNetwork(); });
+  run_.control.setCheck([this]() -> Result<> {
+    TRY(checkSnapshots());
+    return networks_.isStillOnAllowedNetwork();
+  });
 }
 
 bool BackupRunner::start() {
@@ -279,6 +282,21 @@ bool BackupRunner::storageLocationIsReachable() {
       run_.log.writeLine(error.description());
     return false;
   }
+}
+
+Result<> BackupRunner::checkSnapshots() {
+  const auto now = std::chrono::steady_clock::now();
+  auto next = nextSnapshotCheck_.load();
+  if (!prepared_ || now < next || !nextSnapshotCheck_.compare_exchange_strong(next, now + kSnapshotCheckInterval))
+    return {};
+  for (const auto& [mountPoint, snapshot] : prepared_->snapshots) {
+    if (!snapshot) continue;
+    auto found = snapshot->checkExists();
+    if (found) continue;
+    run_.errors.errorOccurred(found.error());
+    return found;
+  }
+  return {};
 }
 
 bool BackupRunner::runScriptOf(const std::optional<std::string>& path) {

@@ -42,6 +42,7 @@ class BackupRunner final {
   std::unique_ptr<BackupSetLocks::Lease> waitForStart();
   void checkFullDiskAccess();
   bool storageLocationIsReachable();
+  Result<> checkSnapshots();  // from time to time, however often it is called
   bool runScriptOf(const std::optional<std::string>& path);  // also true when there is none
   void saveVersion();
   void writeHeader();
@@ -55,6 +56,7 @@ class BackupRunner final {
   std::unique_ptr<PreparedRun> prepared_;  // only the run's thread
   FileChangeListener::Records records_;    // likewise: the newest complete record of each folder it backs up
   bool everyFolderIsComplete_ = false;
+  std::atomic<std::chrono::steady_clock::time_point> nextSnapshotCheck_{};
 
   std::atomic<bool> waitsForOtherJob_ = false;
   std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports

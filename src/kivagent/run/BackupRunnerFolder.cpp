@@ -89,8 +89,11 @@ std::string BackupRunnerFolder::realLocalPath(const std::string& relativePath) c
 Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const {
   // A share is another mount after each lost connection, and its source sees to it that it is there.
   const bool isOnShare = location_.mountPoint.starts_with("//");
-  if (isOnShare && !root) return fail(root.error());
-  if (isOnShare || (root && firstStatus_ && root->isOnMountOf(*firstStatus_))) return {};
+  if (!root && (isOnShare || root.error().domain() == APFSSnapshot::errorDomain)) return fail(root.error());
+  if (isOnShare) return {};
+  // The folder may be gone, and its volume still there.
+  const auto found = root ? root : FileStatus::ofPath(location_.mountPoint);
+  if (found && firstStatus_ && found->isOnMountOf(*firstStatus_)) return {};
   return fail(RunControl::errorDomain, location_.isOfOneUser ? -1 : -35, "Volume not mounted");
 }
 

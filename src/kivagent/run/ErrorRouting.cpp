@@ -5,6 +5,7 @@
 #include "core/base/Settings.h"
 #include "core/sqlite/Database.h"
 #include "kivagent/run/RunControl.h"
+#include "kivagent/source/APFSSnapshot.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {
@@ -28,6 +29,7 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
            "time.";
   if (error.code() == kShareLost) return error.description();
   if (error.code() == kNotMounted) return "Volume not mounted";
+  if (error.domain() == APFSSnapshot::errorDomain) return error.description();
   if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
     return "Database error: " + error.description();
   if (error.code() == kInternalError) return internalErrorText();
@@ -49,7 +51,8 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
   }
   if (context.runIsStopping) {
     if (error.isErrorWithDomain(kURLErrorDomain, kCancelled)) return {.kind = Kind::drop, .error = error};
-    if (error.code() == code::kStopped) return {.kind = Kind::stopped, .error = error};
+    if (error.code() == code::kStopped || error.domain() == APFSSnapshot::errorDomain)
+      return {.kind = Kind::stopped, .error = error};
   }
 
   ErrorTreatment treatment{.error = error,

@@ -5,6 +5,7 @@
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "platform/FileStatus.h"
 #include "platform/SnapshotApi.h"
 
 namespace kiv {
@@ -53,7 +54,15 @@ APFSSnapshot::~APFSSnapshot() {
 Result<> APFSSnapshot::remove() {
   isRemoved_ = true;
   lock_.reset();
-  return removeUnused(volume_, name_);
+  auto removed = removeUnused(volume_, name_);
+  if (!removed && removed.error().isNotFound()) return {};  // somebody else was quicker
+  return removed;
+}
+
+Result<> APFSSnapshot::checkExists() const {
+  const auto held = FileStatus::ofDescriptor(lock_.get()), found = FileStatus::ofPath(path());
+  if (isRemoved_ || (held && found && held->dev == found->dev && held->ino == found->ino)) return {};
+  return fail(errorDomain, -1, "Our APFS snapshot was removed by another process");
 }
 
 std::string APFSSnapshot::path() const {

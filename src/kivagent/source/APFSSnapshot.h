@@ -16,6 +16,7 @@ namespace kiv {
 // agent, and the volume can't be unmounted meanwhile.
 class APFSSnapshot final {
  public:
+  static constexpr std::string_view errorDomain = "APFSSnapshotErrorDomain";
   static constexpr std::string_view namePrefix = "com_pellworth_kivagent_";  // of all that the agent makes
 
   // Where a volume can't have one, that is no error: its files are read live.
@@ -24,6 +25,8 @@ class APFSSnapshot final {
   ~APFSSnapshot();
   Result<> remove();  // before the object goes, for those who want to know whether it could be done
 
+  // Whoever needs space may delete it, and what is read from it then counts as deleted, too.
+  Result<> checkExists() const;
   std::string path() const;
   const std::string& underlyingVolumeMountPoint() const { return volume_; }
 

@@ -144,31 +144,32 @@ FileStatus SnapshotSource::asLive(FileStatus status) const {
   return status;
 }
 
-bool SnapshotSource::isFrozen() {
+Result<bool> SnapshotSource::isFrozen() {
+  TRY(snapshot_->checkExists());
   const auto status = frozen_.statusOf("/");
   return status && status->ino != kEmptySubvolume;
 }
 
 Result<FileStatus> SnapshotSource::statusOf(const std::string& name) {
-  if (!isFrozen()) return live_.statusOf(name);
+  if (!TRY(isFrozen())) return live_.statusOf(name);
   const FileStatus status = TRY(frozen_.statusOf(name));
   return asLive(status);
 }
 
 Result<std::unique_ptr<Source::Directory>> SnapshotSource::openDirectory(const std::string& name) {
-  if (!isFrozen()) return live_.openDirectory(name);
+  if (!TRY(isFrozen())) return live_.openDirectory(name);
   auto directory = TRY(frozen_.openDirectory(name));
   return std::make_unique<FrozenDirectory>(*this, nullptr, name, std::move(directory));
 }
 
 Result<std::unique_ptr<Source::File>> SnapshotSource::openFile(const std::string& name) {
-  if (!isFrozen()) return live_.openFile(name);
+  if (!TRY(isFrozen())) return live_.openFile(name);
   auto file = TRY(frozen_.openFile(name));
   return std::make_unique<FrozenFile>(*this, std::move(file));
 }
 
 Result<Source::Link> SnapshotSource::readLink(const std::string& name) {
-  if (!isFrozen()) return live_.readLink(name);
+  if (!TRY(isFrozen())) return live_.readLink(name);
   Link link = TRY(frozen_.readLink(name));
   link.status = asLive(link.status);
   return link;

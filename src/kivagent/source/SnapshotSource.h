@@ -25,7 +25,7 @@ class SnapshotSource final : public Source {
   using MountPoints = std::vector<std::string>;  // slashed, below a directory
 
   SnapshotSource(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot, const FileStatus& volume);
-  bool isFrozen();  // the folder itself, which may be newer than the snapshot
+  Result<bool> isFrozen();  // the folder itself, which may be newer than the snapshot
   FileStatus asLive(FileStatus status) const;
 
   const std::shared_ptr<const APFSSnapshot> snapshot_;
