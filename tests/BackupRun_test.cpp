@@ -270,6 +270,9 @@ TEST(BackupRun, StoresAFolderThatIsAFile) {
 
   fs::remove(runs.source());
   fs::create_directory_symlink("/", runs.source());
+  EXPECT_EQ(runs.run().errorCount, 1u);
+  EXPECT_EQ(runs.records(), records) << "the file has moved, and the record of a link would be the newest";
+  fs::remove_all(runs.setDirectory());
   const auto log = contentsOfFile(runs.run().activityLogPath.value()).value();
   EXPECT_THAT(textOf(log), testing::HasSubstr("source is a link; what it leads to is not backed up"));
 }

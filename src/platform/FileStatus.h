@@ -38,6 +38,11 @@ struct FileStatus {
   bool isOnMountOf(const FileStatus& other) const {
     return mountId && other.mountId ? mountId == other.mountId : dev == other.dev;
   }
+  // Both are of one place. FAT, FUSE and some shares give a new inode number to what the kernel had forgotten.
+  bool isSameItemAs(const FileStatus& other) const {
+    return ino == other.ino ||
+           (creationTime == other.creationTime && uid == other.uid && gid == other.gid && mode == other.mode);
+  }
 
   // A final symbolic link is not followed. A missing item is the POSIX error ENOENT.
   static Result<FileStatus> ofPath(const std::string& path);

@@ -15,6 +15,15 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
+    // Who moves a folder to a larger disk may leave a link in its place. A record of the link alone would be the newest,
+    // and those with the files would be thinned away.
+    if (status->isSymbolicLink() && latestNode && !S_ISLNK(latestNode->mac_st_mode)) {
+      const Error error(RunControl::errorDomain, -1,
+                        "It has become a link, and what that leads to is not backed up. Please choose the folder's new "
+                        "place in the backup plan.");
+      run.errors.errorOccurred(error, *folder, "/", status);
+      continue;
+    }
     auto& root = roots_[folder.get()];
     if (status->isDirectory()) {
       root = std::make_unique<TreeBackupItem>(*folder, nullptr, 0, status->isDataless(), latestNode,
@@ -32,10 +41,10 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
 
 void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<const Node> node) {
   const std::lock_guard lock(mutex_);
-  const auto mounted = folder.checkMounted(folder.source().statusOf("/"));
-  if (node && !mounted) run.errors.errorOccurred(mounted.error(), folder);
+  const auto same = folder.checkSame();
+  if (node && !same) run.errors.errorOccurred(same.error(), folder, "/", fail(same.error()));
   // After a stop, all that was not read any more is missing in the node.
-  if (node && mounted && !run.control.stopRequested()) finishFolder(run, prepared, folder, std::move(node));
+  if (node && same && !run.control.stopRequested()) finishFolder(run, prepared, folder, std::move(node));
   roots_.erase(&folder);
   if (roots_.empty()) stack.finish();
 }

@@ -97,6 +97,14 @@ Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const 
   return fail(RunControl::errorDomain, location_.isOfOneUser ? -1 : -35, "Volume not mounted");
 }
 
+Result<> BackupRunnerFolder::checkSame() const {
+  const auto root = source_->statusOf("/");
+  TRY(checkMounted(root));
+  // A file may be replaced as often as its owner likes: it was read as a whole.
+  if (root && (!firstStatus_ || !firstStatus_->isDirectory() || root->isSameItemAs(*firstStatus_))) return {};
+  return fail(RunControl::errorDomain, -1, "The folder was moved, replaced or deleted while it was backed up");
+}
+
 bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std::string& name) const {
   if (!slashedIgnoredRelativePaths_.empty() || !slashedMountPoints_.pseudo.empty()) {
     const std::string item = slashed(directory) + name + "/";

@@ -48,6 +48,8 @@ class BackupRunnerFolder final {
   // status, that of "/" a moment ago, is one of the volume that was there when this object was made. With -35, which
   // ends the run, unless the volume is one user's, who must not end the backup of all others.
   Result<> checkMounted(const Result<FileStatus>& root) const;
+  // At the end: whether what was read is still what the folder's path leads to. If not, nobody knows what is missing.
+  Result<> checkSame() const;
 
   // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
   bool itemIsExcluded(const std::string& directory, const std::string& name) const;

@@ -185,11 +185,9 @@ class LocalSource::LocalDirectory final : public Directory {
     Handle open = TRY(parent ? openItem(parent, name_) : source_.openFolder());
     const FileStatus status = TRY(FileStatus::ofDescriptor(open->descriptor.get()));
     const std::lock_guard lock(mutex_);
-    // Each mount of a share has another device number, and FAT and FUSE give a new inode number to what the kernel had
-    // forgotten. The failure is not "not found": what was still to be read must not be left out in silence.
-    const bool isAlike = status.creationTime == status_.creationTime && status.uid == status_.uid &&
-                         status.gid == status_.gid && status.mode == status_.mode;
-    if ((status.ino != status_.ino && !isAlike) || (status.dev != status_.dev && open->mount == mount_))
+    // Each mount of a share has another device number. The failure is not "not found": what was still to be read must
+    // not be left out in silence.
+    if (!status.isSameItemAs(status_) || (status.dev != status_.dev && open->mount == mount_))
       return fail("LocalSourceErrorDomain", -1, "Another directory has taken the place of " + name_);
     open_ = open;
     mount_ = open->mount;
