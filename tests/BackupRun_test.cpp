@@ -272,8 +272,11 @@ TEST(BackupRun, StoresAFolderThatIsAFile) {
   fs::create_directory_symlink("/", runs.source());
   EXPECT_EQ(runs.run().errorCount, 1u);
   EXPECT_EQ(runs.records(), records) << "the file has moved, and the record of a link would be the newest";
-  fs::remove_all(runs.setDirectory());
-  const auto log = contentsOfFile(runs.run().activityLogPath.value()).value();
+
+  TestRuns link;
+  fs::remove(link.source());
+  fs::create_directory_symlink("/", link.source());
+  const auto log = contentsOfFile(link.run().activityLogPath.value()).value();
   EXPECT_THAT(textOf(log), testing::HasSubstr("source is a link; what it leads to is not backed up"));
 }
 
@@ -522,6 +525,21 @@ TEST(BackupRun, LeavesNothingOutForAnExclusionThatSaysNothing) {
   EXPECT_EQ(runs.check(), "");
   EXPECT_THAT(std::string(textOf(contentsOfFile(activity.activityLogPath.value()).value())),
               testing::HasSubstr("Ignoring an exclusion: the regular expression \"\\.iso$|\""));
+}
+
+TEST(BackupRun, FindsDirectoriesUnderTheirNewNames) {
+  for (const auto mode : {RunRequest::kBackup, RunRequest::kValidate}) {
+    TestRuns runs;
+    for (const char* name : {"/a/inner/file", "/b/file"}) write(runs.source() + name, name);
+    const Script script{.open = [&](const std::string& path) {
+      if (path == "/b/file") fs::rename(runs.source() + "/a", runs.source() + "/c");  // the last one comes first
+    }};
+    runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+    runs.plan.threadCount = 1;
+    expectClean(runs.run(mode), runs);
+    EXPECT_EQ(runs.check(), "");
+    EXPECT_THAT(runs.records(), SizeIs(1));
+  }
 }
 
 TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {

@@ -47,6 +47,22 @@ class OmissionTest(agent.AgentTest):
         wait_for(lambda: len(self.activities(plan)) > number, "the start of a run")
         return self.activities(plan)[0]
 
+    def begin_slowly(self, *folders, **fields):
+        """A run that has opened its folders and is paused."""
+        folders = {str(uuid.uuid4()).upper(): folder for folder in folders}
+        plan = self.agent.put("/api/v1/backups", storageLocationId=self.location, scheduleJSON={"type": "Manual"},
+                              threadCount=1, cpuUsage=5, backupFolderPlansByUUID=folders, **fields)
+        activity = self.begin(plan)
+        wait_for(lambda: self.activities(plan)[0]["countOfFiles"] > 0, "some progress")
+        self.agent.post("/api/v1/backups/pauseAll", resumeDate=int(time.time()) + 3600)
+        wait_for(lambda: "pauseReason" in self.activities(plan)[0], "the pause")
+        self.assertEqual(self.records(plan), [], "too fast")
+        return plan, activity
+
+    def resume(self):
+        time.sleep(1.5)  # for the agent to hear of what was mounted
+        self.agent.post("/api/v1/backups/resumeAll")
+
     def errors(self, activity):
         """After its end, which is no abort."""
         ended = self.wait_for_end(activity["uuid"])
@@ -133,6 +149,44 @@ class Changes(OmissionTest):
         self.assert_stored(plan)
 
 
+class Moves(OmissionTest):
+    """What was there all the time is in the record, whatever its name is by then; or the last record stays the newest."""
+
+    def setUp(self):
+        super().setUp()
+        for number in range(400):
+            self.write(f"{number // 20:02}/inner/{number}")
+
+    def test_directories_that_are_moved_while_the_folder_is_read(self):
+        plan, activity = self.begin_slowly({"localPath": str(self.source)})
+        (self.source / "00/inner").rename(self.source / "19/from 00")  # nobody was there yet, and nobody comes again
+        (self.source / "02").rename(self.source / "old")
+        (self.source / "01").rename(self.source / "02")
+        for number in range(3, 18):
+            (self.source / f"{number:02}").rename(self.source / f"new {number}")
+        self.resume()
+        self.assertEqual(self.errors(activity), [])
+        self.assert_stored(plan)
+        self.assertEqual(len(self.records(plan)), 1)
+
+    def test_a_folder_that_is_replaced(self):
+        other = self.directory / "other"
+        shutil.copytree(self.source, other)
+        plan, activity = self.begin_slowly({"localPath": str(self.source)})
+        self.source.rename(self.directory / "old")
+        other.rename(self.source)
+        self.resume()
+        self.assertIn("moved, replaced or deleted", *self.errors(activity))
+        self.assertEqual(self.records(plan), [])
+        self.assertEqual(self.run_plan(plan), [])
+        self.assert_stored(plan)
+
+        self.source.rename(other)
+        self.source.symlink_to(other)
+        self.assertIn("It has become a link", *self.run_plan(plan))
+        self.assertEqual(len(self.records(plan)), 1)
+
+
 class MountingTest(OmissionTest):
     def mount(self, *command, user=None):
         """The last word is where."""
@@ -152,22 +206,6 @@ class MountingTest(OmissionTest):
             subprocess.run(["truncate", "-s", "8M", image], check=True)
             subprocess.run(["mkfs.ext4", "-q", image], check=True)
         self.mount("mount", "-o", "loop", image, path)
-
-    def begin_slowly(self, folders):
-        """A run that has opened its folders and is paused."""
-        folders = {str(uuid.uuid4()).upper(): folder for folder in folders}
-        plan = self.agent.put("/api/v1/backups", storageLocationId=self.location, scheduleJSON={"type": "Manual"},
-                              threadCount=1, cpuUsage=5, backupFolderPlansByUUID=folders)
-        activity = self.begin(plan)
-        wait_for(lambda: self.activities(plan)[0]["countOfFiles"] > 0, "some progress")
-        self.agent.post("/api/v1/backups/pauseAll", resumeDate=int(time.time()) + 3600)
-        wait_for(lambda: "pauseReason" in self.activities(plan)[0], "the pause")
-        self.assertEqual(self.records(plan), [], "too fast")
-        return plan, activity
-
-    def resume(self):
-        time.sleep(1.5)  # for the agent to hear of what was mounted
-        self.agent.post("/api/v1/backups/resumeAll")
 
 
 @unittest.skipUnless(MAY_MOUNT, "no right to mount")
@@ -202,7 +240,7 @@ class Volumes(MountingTest):
         others = [{"diskIdentifier": volume["diskIdentifier"]} for volume in self.agent.get("/api/v1/computer/volumes")
                   if volume["mountPoint"] != str(drive)]
         for goes in late, drive:
-            _, activity = self.begin_slowly([{"allDrives": True, "excludedDrives": others}])
+            _, activity = self.begin_slowly({"allDrives": True, "excludedDrives": others})
             self.mount("bindfs", self.store, late)
             time.sleep(1.5)
             self.unmount(late)
@@ -224,7 +262,7 @@ class Volumes(MountingTest):
         device.chmod(0o666)
         self.mount("mount", "--bind", device, "/dev/fuse")
         self.mount("bindfs", "--no-allow-other", self.source, volume, user=NOBODY)
-        plan, activity = self.begin_slowly([{"localPath": str(volume)}, {"localPath": str(self.source)}])
+        plan, activity = self.begin_slowly({"localPath": str(volume)}, {"localPath": str(self.source)})
         self.unmount(volume)
         self.resume()
         self.assertIn("Volume not mounted", self.errors(activity)[-1])
@@ -292,7 +330,7 @@ class Volumes(MountingTest):
         for name in "0", "Z":
             self.mount_disk(self.source / name, name)
             self.write(f"{name}/file")
-        plan, activity = self.begin_slowly([{"localPath": str(self.source)}])
+        plan, activity = self.begin_slowly({"localPath": str(self.source)})
         for name in "0", "Z":
             self.unmount(self.source / name)
         self.resume()
@@ -362,6 +400,23 @@ class Volumes(MountingTest):
         self.agent.put("/api/v1/backups", **plan)
         self.back_up(plan)
         self.assertEqual(os.listdir(self.restored(plan)), ["file"])
+
+    def test_a_snapshot_that_is_deleted(self):
+        image = self.directory / "image"
+        subprocess.run(["truncate", "-s", "200M", image], check=True)
+        subprocess.run(["mkfs.btrfs", "-q", image], check=True, stdout=subprocess.DEVNULL)
+        self.mount("mount", "-o", "loop", image, self.source)
+        self.make_files(400)
+        plan, activity = self.begin_slowly({"localPath": str(self.source)}, useAPFSSnapshots=True)
+        (snapshot,) = self.source.glob("com_pellworth_kivagent_*")
+        subprocess.run(["btrfs", "subvolume", "delete", snapshot], check=True, stdout=subprocess.DEVNULL)
+        self.resume()
+        ended = self.wait_for_end(activity["uuid"])
+        self.assertEqual(ended.get("abortReason"), "Our APFS snapshot was removed by another process")
+        self.assertGreater(ended["errorCount"], 0)
+        self.assertEqual(self.records(plan), [])
+        self.assertEqual(self.run_plan(plan), [])
+        self.assert_stored(plan)
 
     def test_a_mount_point_is_no_pattern(self):
         self.write("file")
@@ -529,7 +584,7 @@ class BackupDisks(MountingTest):
     def test_another_disk_in_the_same_place(self):
         self.make_files(200)
         self.mount_disk()
-        plan, activity = self.begin_slowly([{"localPath": str(self.source)}])
+        plan, activity = self.begin_slowly({"localPath": str(self.source)})
         shutil.copytree(self.store, self.directory / "copy")
         self.unmount_disk()
         self.mount_disk("other")

@@ -38,7 +38,7 @@ struct FileStatus {
   bool isOnMountOf(const FileStatus& other) const {
     return mountId && other.mountId ? mountId == other.mountId : dev == other.dev;
   }
-  // Both are of one place. FAT, FUSE and some shares give a new inode number to what the kernel had forgotten.
+  // For what was found under one path. FAT, FUSE and some shares give new inode numbers to what the kernel forgot.
   bool isSameItemAs(const FileStatus& other) const {
     return ino == other.ino ||
            (creationTime == other.creationTime && uid == other.uid && gid == other.gid && mode == other.mode);

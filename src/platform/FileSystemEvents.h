@@ -13,6 +13,7 @@ namespace kiv {
 struct FileSystemChanges {
   std::vector<std::string> directories;  // their entries, or what these hold, changed
   std::vector<std::string> subtrees;     // anything at or below them may have changed
+  std::vector<std::string> moved = {};   // came there from elsewhere, or got their names; they are subtrees, too
 };
 
 // Tells where files changed, anywhere on this computer. One thread may wait while another reads.

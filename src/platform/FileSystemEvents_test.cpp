@@ -86,9 +86,12 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
 
   // These may stand where others stood, which had changed elsewhere or are gone.
   fs::create_directory(changed + "/sub");
-  EXPECT_THAT(events_->read().subtrees, Contains(changed + "/sub"));
+  auto seen = events_->read();
+  EXPECT_THAT(seen.subtrees, Contains(changed + "/sub"));
+  EXPECT_THAT(seen.moved, testing::IsEmpty());
   fs::rename(other + "/moved", changed + "/moved");
-  const auto seen = events_->read();
+  seen = events_->read();
+  EXPECT_THAT(seen.moved, Contains(changed + "/moved"));
   EXPECT_THAT(seen.directories, Contains(other));
   EXPECT_THAT(seen.subtrees, Contains(changed + "/moved"));
 }

@@ -4,6 +4,8 @@
 
 namespace kiv {
 
+static constexpr int kMostTimesReadAgain = 5;
+
 BackupPass::BackupPass(Run& run, PreparedRun& prepared)
     : run(run), prepared(prepared), freeSpace(run, *prepared.slfs, prepared.plan.planUUID) {
   const auto rootNode = [](const auto& record) { return record ? record->node : nullptr; };
@@ -15,8 +17,8 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
-    // Who moves a folder to a larger disk may leave a link in its place. A record of the link alone would be the newest,
-    // and those with the files would be thinned away.
+    // Who moves a folder to a larger disk may leave a link in its place. A record of the link alone would be the
+    // newest, and those with the files would be thinned away.
     if (status->isSymbolicLink() && latestNode && !S_ISLNK(latestNode->mac_st_mode)) {
       const Error error(RunControl::errorDomain, -1,
                         "It has become a link, and what that leads to is not backed up. Please choose the folder's new "
@@ -44,9 +46,43 @@ void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<con
   const auto same = folder.checkSame();
   if (node && !same) run.errors.errorOccurred(same.error(), folder, "/", fail(same.error()));
   // After a stop, all that was not read any more is missing in the node.
-  if (node && same && !run.control.stopRequested()) finishFolder(run, prepared, folder, std::move(node));
+  if (node && same && !run.control.stopRequested()) {
+    if (readsAgain(folder, node)) return;
+    finishFolder(run, prepared, folder, std::move(node));
+  }
   roots_.erase(&folder);
   if (roots_.empty()) stack.finish();
+}
+
+// Directories that are moved while a folder is read may escape the workers, from where nobody has been yet to where
+// nobody comes again. So the folder is gone through once more, but only where they are now.
+bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node) {
+  if (!roots_.at(&folder)) return false;  // a file
+  const ChangedDirSet moved = run.agent.fileChanges.takeMovedDirs(run.planDbId());
+  for (const auto& [each, root] : roots_) each->movedDirs.unionChangedDirSet(moved);
+  const std::string& path = folder.realLocalPath();
+  const bool anyWasMoved = folder.movedDirs.realPathIsChanged(path);
+  ChangedDirSet places = std::exchange(folder.movedDirs, {});
+  places.unionChangedDirSet(folder.takeVanishedDirs());
+  if (!places.realPathIsChanged(path)) return false;
+  if (folder.timesReadAgain++ == kMostTimesReadAgain) {
+    const Error error(RunControl::errorDomain, -1,
+                      "Directories in it were renamed or moved all the time, so that some files may be missing");
+    if (anyWasMoved) run.errors.errorOccurred(error, folder, "/", fail(error));
+    return false;
+  }
+  if (const auto saved = saveInProgressBackupRecord(run, prepared, folder, node); !saved) {
+    run.errors.errorOccurred(saved.error(), folder);
+    return false;
+  }
+  LOG_INFO("reading {} again where directories were moved: {}", path, places.description());
+  folder.placesToReadAgain = std::move(places);
+  std::vector<std::shared_ptr<const Node>> kept;
+  if (prepared.plan.keepDeletedFiles) kept.push_back(node);
+  auto& root = roots_[&folder];
+  root = std::make_unique<TreeBackupItem>(folder, nullptr, 0, false, node, node, std::move(kept));
+  stack.push(root.get());
+  return true;
 }
 
 }  // namespace kiv

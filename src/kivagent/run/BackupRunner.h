@@ -42,7 +42,7 @@ class BackupRunner final {
   std::unique_ptr<BackupSetLocks::Lease> waitForStart();
   void checkFullDiskAccess();
   bool storageLocationIsReachable();
-  Result<> checkSnapshots();  // from time to time, however often it is called
+  Result<> checkSnapshots();                                 // from time to time, however often it is called
   bool runScriptOf(const std::optional<std::string>& path);  // also true when there is none
   void saveVersion();
   void writeHeader();

@@ -131,6 +131,16 @@ uint64_t BackupRunnerFolder::exclusionCount() const {
          plan_.excludedDrives.size() + (plan_.skipTMExcludes ? 1 : 0);
 }
 
+void BackupRunnerFolder::addVanishedDir(const std::string& relativePath) {
+  const std::lock_guard lock(mutex_);
+  vanishedDirs_.addSubtreeRealPath(realLocalPath(relativePath));
+}
+
+ChangedDirSet BackupRunnerFolder::takeVanishedDirs() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(vanishedDirs_, {});
+}
+
 void BackupRunnerFolder::addBackupRecordError(BackupRecordError error) {
   const std::lock_guard lock(mutex_);
   backupRecordErrors_.push_back(std::move(error));

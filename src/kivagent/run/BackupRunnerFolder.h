@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "backupset/format/BackupRecord.h"
+#include "kivagent/run/ChangedDirSet.h"
 #include "kivagent/run/ExcludeExpressions.h"
 #include "kivagent/source/Source.h"
 #include "model/BackupFolderPlan.h"
@@ -58,6 +59,9 @@ class BackupRunnerFolder final {
   // Why some of the plan's exclusions don't count.
   const std::vector<std::string>& unusableExclusions() const { return unusableExclusions_; }
 
+  // A directory that was listed is gone: deleted, or renamed. Any worker may say so.
+  void addVanishedDir(const std::string& relativePath);
+  ChangedDirSet takeVanishedDirs();
   void addBackupRecordError(BackupRecordError error);
   std::vector<BackupRecordError> backupRecordErrors() const;
 
@@ -67,6 +71,11 @@ class BackupRunnerFolder final {
   // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;
   bool isSecondTryToKeep = false;
+  // Where directories were moved or renamed since it was gone through.
+  ChangedDirSet movedDirs;
+  // When it is gone through once more: the only places that must be read.
+  std::optional<ChangedDirSet> placesToReadAgain;
+  int timesReadAgain = 0;
 
  private:
   BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);
@@ -83,7 +92,8 @@ class BackupRunnerFolder final {
   ExcludeExpressions excludeExpressions_;
   std::vector<std::string> unusableExclusions_;
 
-  mutable std::mutex mutex_;  // guards the errors
+  mutable std::mutex mutex_;  // guards the two below
+  ChangedDirSet vanishedDirs_;
   std::vector<BackupRecordError> backupRecordErrors_;
 };
 

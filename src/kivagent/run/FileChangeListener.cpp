@@ -8,6 +8,7 @@
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Files.h"
+#include "platform/FileStatus.h"
 
 namespace kiv {
 
@@ -74,8 +75,15 @@ FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
 }
 
 void FileChangeListener::add(const FileSystemChanges& changes) {
+  const Date today = now();
+  std::vector<std::pair<std::string, Date>> moved;
+  for (const std::string& path : changes.moved)
+    if (const auto status = FileStatus::ofPath(path)) moved.emplace_back(path, dateFromTimespec(status->creationTime));
+
   const std::lock_guard lock(mutex_);
   for (auto& [planDbId, plan] : plans_) {
+    for (const auto& [path, created] : moved)
+      if (created < plan.checkpoint || created > today) plan.moved.addSubtreeRealPath(path);
     for (const std::string& path : changes.subtrees)
       if (!slashed(path).starts_with(slashedIgnoredPath_)) plan.changes.addSubtreeRealPath(path);
     for (const std::string& path : changes.directories)
@@ -98,10 +106,19 @@ ChangedDirSet FileChangeListener::saveCheckpointForId(int64_t planDbId, const st
   std::unique_lock lock(mutex_);
   const auto [plan, isFirst] = plans_.try_emplace(planDbId);
   ChangedDirSet changes = std::exchange(plan->second.changes, {});
+  plan->second.moved = {};
+  plan->second.checkpoint = today;
   lock.unlock();
   if (isFirst || isDue || !events_) changes.addSubtreeRealPath("/");
   LOG_INFO("ChangedDirSet {} ({}) checkpointed; changed dirs: {}", planUUID, planDbId, changes.description());
   return changes;
+}
+
+ChangedDirSet FileChangeListener::takeMovedDirs(int64_t planDbId) {
+  const std::lock_guard readLock(readMutex_);
+  if (events_) add(events_->read());
+  const std::lock_guard lock(mutex_);
+  return std::exchange(plans_[planDbId].moved, {});
 }
 
 void FileChangeListener::checkFolder(ChangedDirSet& changes, int64_t planDbId, const std::string& backupFolderUUID,

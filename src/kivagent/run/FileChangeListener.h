@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "core/base/Date.h"
 #include "kivagent/run/ChangedDirSet.h"
 #include "platform/FileSystemEvents.h"
 
@@ -35,6 +36,10 @@ class FileChangeListener final {
   void checkFolder(ChangedDirSet& changes, int64_t planDbId, const std::string& backupFolderUUID,
                    const std::string& localPath, const std::optional<std::string>& latestCompleteRecord) const;
 
+  // The directories that were moved or renamed since the start of the plan's run, or since the last call. What is
+  // younger than the run doesn't count: programs make new directories under other names first.
+  ChangedDirSet takeMovedDirs(int64_t planDbId);
+
   // Only for a run that backed up every folder of its plan that is there, without an error. A run that backs up nothing
   // hands its changes back as not backed up.
   void changedDirSetDidBackUpCompletely(const ChangedDirSet& changes, int64_t planDbId, const std::string& planUUID,
@@ -49,6 +54,8 @@ class FileChangeListener final {
   struct Plan {
     ChangedDirSet changes;
     Records records;
+    Date checkpoint = {};
+    ChangedDirSet moved = {};  // since then
   };
 
   void add(const FileSystemChanges& changes);

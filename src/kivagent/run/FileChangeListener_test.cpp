@@ -80,6 +80,18 @@ TEST_F(FileChangeListenerTest, GivesARunWhatChangedSinceTheLastOne) {
   EXPECT_EQ(checkpoint().description(), "/open/");
 }
 
+TEST_F(FileChangeListenerTest, TellsWhatWasMovedDuringARun) {
+  const std::string old = directory_ + "/old", young = directory_ + "/young";
+  fs::create_directory(old);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a step of the file system's clock
+  checkpoint();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  fs::create_directory(young);
+  next_ = FileSystemChanges{.moved = {old, young, directory_ + "/gone"}};
+  EXPECT_EQ(listener_.takeMovedDirs(7).description(), old + "/ (subtree)");
+  EXPECT_EQ(listener_.takeMovedDirs(7).size(), 0u);
+}
+
 TEST_F(FileChangeListenerTest, ScansEverythingOnceAWeek) {
   startWithCompleteRun();
   EXPECT_FALSE(checkpoint().containsRootDirectory());

@@ -136,6 +136,17 @@ void finishFolder(Run& run, PreparedRun& prepared, BackupRunnerFolder& folder, s
                                 plural(files)));
 }
 
+Result<> saveInProgressBackupRecord(Run& run, PreparedRun& prepared, BackupRunnerFolder& folder,
+                                    std::shared_ptr<const Node> node) {
+  const auto previous = folder.latestBackupRecord;
+  if (previous && previous->node && previous->node->describesSameItemAs(*node)) return {};
+  folder.latestBackupRecord = TRY(store(run, prepared, newRecord(prepared, folder, std::move(node), false)));
+  if (!previous || previous->isComplete || isOfEarlierVersion(*previous) || isLocked(*previous)) return {};
+  if (const auto removed = remove(run, prepared, folder, previous->relativePath()); !removed)
+    run.errors.errorOccurred(removed.error(), folder);
+  return {};
+}
+
 bool saveInProgressBackupRecords(BackupPass& pass) {
   Run& run = pass.run;
   BackupItemWorker worker(pass, 0);
@@ -144,13 +155,8 @@ bool saveInProgressBackupRecords(BackupPass& pass) {
     if (!root) continue;
     const auto save = [&, folder = folder, root = root.get()]() -> Result<> {
       auto node = TRY(root->makeInProgressNode(worker));
-      const auto previous = folder->latestBackupRecord;
-      if (!node || (previous && previous->node && previous->node->describesSameItemAs(*node))) return {};
-      folder->latestBackupRecord = TRY(store(run, pass.prepared, newRecord(pass.prepared, *folder, node, false)));
-      if (!previous || previous->isComplete || isOfEarlierVersion(*previous) || isLocked(*previous)) return {};
-      if (const auto removed = remove(run, pass.prepared, *folder, previous->relativePath()); !removed)
-        run.errors.errorOccurred(removed.error(), *folder);
-      return {};
+      if (!node) return {};
+      return saveInProgressBackupRecord(run, pass.prepared, *folder, std::move(node));
     };
     if (const auto saved = save(); !saved) {
       LOG_ERROR("error writing in-progress backup record: {}", saved.error());

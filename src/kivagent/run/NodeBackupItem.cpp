@@ -142,7 +142,9 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
       if (wasDataless)
         error = error.errorWithModifiedDescription("Unable to materialize dataless file: " + error.description())
                     .with("NSUnderlyingError", std::make_shared<const Error>(error));
-      run.errors.errorOccurred(error, *folder, path, source().statusOf(name()));
+      const auto status = source().statusOf(name());
+      if (directory && !status && status.error().isNotFound()) directory->entryHasVanished();
+      run.errors.errorOccurred(error, *folder, path, status);
     }
   }
   run.progress.bytesScanned += size;

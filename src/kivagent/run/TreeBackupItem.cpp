@@ -56,7 +56,9 @@ void TreeBackupItem::process(BackupItemWorker& worker) {
   Run& run = worker.runState();
   const std::string path = relativePath();
   loadTrees(worker, path);
-  if (latestCompleteTree_ && !run.validates() && !run.changes.realPathIsChanged(folder_.realLocalPath(path))) {
+  const auto& again = folder_.placesToReadAgain;
+  if (latestCompleteTree_ && (again || !run.validates()) &&
+      !(again ? *again : run.changes).realPathIsChanged(folder_.realLocalPath(path))) {
     LOG_DEBUG("{} is not changed; reusing previous backup data", path);
     return finish(worker, folder_, parent_, index_, notDeleted(latestCompleteNode_));
   }
@@ -128,6 +130,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   if (!listed) {
     const auto status = source().statusOf(name());
     run.errors.errorOccurred(listed.error(), folder_, path, status);
+    if (!status && status.error().isNotFound()) folder_.addVanishedDir(path);
     // A file may have taken its place.
     if (status && status->isDirectory()) worker.describe(node_, *status);
     return std::nullopt;
@@ -162,8 +165,14 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   return work;
 }
 
+void TreeBackupItem::entryHasVanished() const {
+  const auto now = source().statusOf(name());
+  if (!now || !now->isSameItemAs(directory_->status())) folder_.addVanishedDir(relativePath());
+}
+
 // Where names are translated, as on FAT and on shares, an item may be listed under one by which it can't be found.
 void TreeBackupItem::checkVanished(BackupItemWorker& worker, const std::vector<std::string>& sortedNames) const {
+  entryHasVanished();
   const Error error(kTreeErrorDomain, -1, "It is listed in its directory, but can't be found by that name");
   for (const std::string& name : directory_->names().value_or(std::vector<std::string>()))
     if (std::ranges::binary_search(sortedNames, name) && !directory_->statusOf(name))

@@ -51,6 +51,7 @@ class TreeBackupItem final {
   std::string relativePathOfEntry(size_t index) const { return directory_->pathOf(nameOfEntry(index)); }
   const std::string& nameOfEntry(size_t index) const { return entries_[index].name; }
   Source::Directory& directory() const { return *directory_; }  // from which to open the entries
+  void entryHasVanished() const;                                // maybe together with the directory
   // The entry's new node once it is done, and until then its node in the latest record.
   const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
   // Whether it lies where another volume was mounted in the last backup, or earlier in this one, and isn't now. The

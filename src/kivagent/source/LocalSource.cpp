@@ -17,6 +17,7 @@ namespace {
 
 constexpr int kItem = O_PATH | O_NOFOLLOW | O_CLOEXEC;
 constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+constexpr size_t kMostOpen = 256;
 
 // A path that system calls take. One that is too long begins at a directory that is held open.
 struct Place {
@@ -127,7 +128,7 @@ class LocalSource::LocalDirectory final : public Directory {
                  const FileStatus& status)
       : Directory(parent, name), source_(source), open_(open), mount_(open->mount), status_(status) {}
   ~LocalDirectory() override {
-    if (const Handle open = open_.lock()) open->descriptor.reset();
+    if (const Handle open = open_.lock()) source_.close(open);
   }
 
   FileStatus status() override {
@@ -211,10 +212,20 @@ Result<LocalSource::Handle> LocalSource::openFolder() {
 Result<LocalSource::Handle> LocalSource::keepOpen(Descriptor descriptor, uint64_t mount) {
   if (!descriptor) return fail(posixError(errno, "Failed to open directory"));
   auto open = std::make_shared<OpenDirectory>(std::move(descriptor), mount);
-  Handle oldest = open;  // to be closed without the lock
+  Handle oldest;  // to be closed without the lock
   const std::lock_guard lock(mutex_);
-  if (mount == mount_) open_[next_++ % open_.size()].swap(oldest);
+  if (mount != mount_) return open;
+  if (open_.size() == kMostOpen) {
+    oldest = std::move(open_.front());
+    open_.erase(open_.begin());
+  }
+  open_.push_back(open);
   return open;
+}
+
+void LocalSource::close(const Handle& directory) {
+  const std::lock_guard lock(mutex_);
+  std::erase(open_, directory);
 }
 
 void LocalSource::closeDirectories() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <mutex>
 
@@ -11,9 +10,10 @@ namespace kiv {
 
 // A folder of this computer, read live. Its path may be longer than the system takes at once.
 //
-// Descriptors are few, and a directory may be in use for as long as it takes to read all that lies below it. So only
-// the last ones stay open, and another is opened again when it is needed, from the nearest one above it that is open.
-// Files need their source no more once they are open.
+// A directory stays open while it is in use, so that it is read to its end whatever its name is by then. Descriptors
+// are few, though, and trees may be thousands of levels deep: then only the last ones stay open, and another is opened
+// again when it is needed, from the nearest one above it that is open. Files need their source no more once they are
+// open.
 class LocalSource final : public Source {
  public:
   explicit LocalSource(std::string folder) : folder_(std::move(folder)) {}
@@ -37,13 +37,13 @@ class LocalSource final : public Source {
 
   Result<Handle> openFolder();
   Result<Handle> keepOpen(Descriptor descriptor, uint64_t mount);  // fails with errno when there is none
+  void close(const Handle& directory);
 
   const std::string folder_;
   std::atomic<uint64_t> mount_ = 0;  // counts them
 
-  std::mutex mutex_;  // guards the two below
-  std::array<Handle, 256> open_;
-  size_t next_ = 0;  // the oldest of them
+  std::mutex mutex_;          // guards all below
+  std::vector<Handle> open_;  // the oldest first
 };
 
 }  // namespace kiv

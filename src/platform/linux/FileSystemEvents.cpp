@@ -220,6 +220,7 @@ class FanotifyEvents final : public FileSystemEvents {
         // The directory may be another one than was known under this name, and changed where it was before.
         if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
           changes.subtrees.push_back(place);
+        if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & FAN_MOVED_TO)) changes.moved.push_back(place);
       } else if (!(event.mask & FAN_ONDIR) &&
                  (event.mask & (FAN_MODIFY | FAN_CLOSE_WRITE | (isNamed ? FAN_ATTRIB : 0)))) {
         // Without a name, a changed attribute is the number of links.
