@@ -11,6 +11,7 @@ import os
 import pathlib
 import pwd
 import shutil
+import sqlite3
 import subprocess
 import stat
 import struct
@@ -786,6 +787,69 @@ class Clocks(OmissionTest):
         records = self.records(plan)
         self.back_up_at(plan, 5)
         self.assertEqual(self.records(plan), records, "nothing has changed")
+class StillToCome(OmissionTest):
+    """What is not there now may be on its way: a set is copied, a disk of a pool is away, a file was put into the trash."""
+
+    def back_up_twice(self):
+        shutil.rmtree(self.source)
+        plan = self.add_plan()
+        for name in "old", "new":
+            self.write(f"directory/{name}", os.urandom(100_000))
+            self.back_up(plan)
+            (self.source / "directory" / name).unlink()
+        for path in self.files(plan, "*packs/*/*"):
+            os.utime(path, (0, 0))  # young ones are spared anyway
+        return plan
+
+    def take_over(self, plan, **fields):
+        self.agent.delete(f"/api/v1/backups/{plan['id']}")
+        return self.agent.put("/api/v1/backups", **self.adopt(plan["planUUID"]) | fields)
+
+    def assert_restorable(self, plan):
+        for record, name in zip(self.records(plan), ("old", "new")):
+            self.assertTrue((self.restored(plan, record) / "directory" / name).exists())
+
+    def change_index(self, plan, sql):
+        (path,) = self.directory.glob(f"root/**/{plan['planUUID']}/backupset.db")
+        with contextlib.closing(sqlite3.connect(path)) as index:
+            index.executescript(sql)
+
+    def test_records(self):
+        for modes in ("cleanup", None), ("validate", "cleanup"):
+            with self.subTest(modes):
+                plan = self.back_up_twice()
+                with self.away([self.store / self.records(plan)[0][1:]]):
+                    for mode in modes:
+                        self.assertEqual(self.run_plan(plan, mode), [])
+                        self.assertIn("Backup records missing at the storage location: 1", self.log(self.activities(plan)[0]))
+                self.assert_restorable(plan)
+                self.assertEqual(self.run_plan(plan), [])
+                self.assertNotIn("records missing", self.log(self.activities(plan)[0]))
+                self.assert_restorable(plan)
+
+    def test_records_of_a_set_with_a_budget_that_is_taken_over(self):
+        plan = self.back_up_twice()
+        with self.away([self.store / self.records(plan)[0][1:]]):
+            plan = self.take_over(plan, budgetGB=0.00015)
+            self.assertEqual(self.run_plan(plan), [])
+        self.assert_restorable(plan)
+
+    def test_trees_when_an_earlier_release_built_the_index(self):
+        plan = self.back_up_twice()
+        with self.away(self.files(plan, "treepacks/*/*")):
+            self.run_plan(plan, "validate")
+            self.change_index(plan, "ALTER TABLE backup_records DROP COLUMN missing_since; DROP TABLE absent_trees; "
+                                    "ALTER TABLE initialized DROP COLUMN date; UPDATE index_schema SET version = 19")
+        for mode in None, "cleanup":
+            self.assertEqual(self.run_plan(plan, mode), [])
+        self.assert_restorable(plan)
+
+    def test_the_index_of_a_later_release(self):
+        plan = self.back_up_twice()
+        self.change_index(plan, "DROP TABLE absent_trees; UPDATE index_schema SET version = 30")
+        self.write("directory/latest")
+        self.assertEqual(self.run_plan(plan), [])
+        self.assert_restorable(plan)
 
 
 class Budgets(OmissionTest):

@@ -8,6 +8,8 @@
 #include <cerrno>
 
 #include "backupset/index/Schema.h"
+#include "backupset/index/Upkeep.h"
+#include "backupset/read/CachedFile.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
@@ -95,8 +97,10 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
     if (file.instances == 0 && isCutShort(path))
       return fail(kSQLiteErrorDomain, SQLITE_CORRUPT, path + " is cut short");
     auto database = TRY(Database::open(path));
-    if (TRY(database->inDatabase(schemaVersion)) == 1 && file.instances == 0) {
-      LOG_INFO("backup set db schema version is 1; deleting backup set db and recreating it");
+    const int64_t version = TRY(database->inDatabase(schemaVersion));
+    // Nobody knows what a later release keeps in there. It goes on with the new file when it is back.
+    if ((version == 1 || version > kCurrentSchemaVersion) && file.instances == 0) {
+      LOG_INFO("backup set db schema version is {}; deleting backup set db and recreating it", version);
       database.reset();
       TRY(removeDatabase(path));
       database = TRY(Database::open(path));
@@ -152,10 +156,41 @@ void BackupSetDB::removeRecreatedAfterOpenErrorMarker(const std::string& cacheDi
   if (auto removed = removeFile(markerPath(cacheDir)); !removed) LOG_ERROR("{}", removed.error());
 }
 
+Result<> BackupSetDB::forgetObjects(const std::string& cacheDir, std::string_view storageLocationProviderType) {
+  if (!exists(cacheDir)) return {};
+  const auto forget = [&]() -> Result<> {
+    const auto index = TRY(open(cacheDir, storageLocationProviderType));
+    TRY(index->inTransaction(kiv::forgetObjects, Durability::full));
+    return checkIntegrity(*index, nullptr);
+  };
+  const auto forgotten = forget();
+  if (forgotten) return {};
+  LOG_ERROR("deleting the damaged index {}: {}", dbPath(cacheDir), forgotten.error());
+  return deleteFiles(cacheDir);
+}
+
+Result<> BackupSetDB::clearCache(const std::string& cacheDir, std::string_view storageLocationProviderType) {
+  TRY(forgetObjects(cacheDir, storageLocationProviderType));
+  const auto names = contentsOfDirectory(cacheDir);
+  if (!names && names.error().isNotFound()) return {};
+  if (!names) return fail(names.error());
+  for (const std::string& name : *names)
+    if (!name.starts_with(lastPathComponent(dbPath(cacheDir))))
+      TRY(CachedFile::removeCacheDirAtPath(stringByAppendingPathComponent(cacheDir, name)));
+  return {};
+}
+
 Result<bool> BackupSetDB::isInitialized() {
   return inDatabase([](Connection& db) -> Result<bool> {
     auto row = TRY(db.query("SELECT 1 FROM initialized"));
     return row.next();
+  });
+}
+
+Result<std::optional<Date>> BackupSetDB::dateOfInitialization() {
+  return inDatabase([](Connection& db) -> Result<std::optional<Date>> {
+    auto row = TRY(db.query("SELECT max(date) FROM initialized"));
+    return TRY(row.next()) ? row.date(0) : std::nullopt;
   });
 }
 

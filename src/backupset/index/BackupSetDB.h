@@ -1,9 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -76,6 +78,11 @@ class BackupSetDB final {
   static bool exists(const std::string& cacheDir);  // also when it can't be looked at: opening it tells why
   // With all that belongs to it. Fails while an instance is open.
   static Result<> deleteFiles(const std::string& cacheDir);
+  // For an index that is to be built anew. It still knows which records there were, as one may be away just now. A
+  // damaged file is deleted.
+  static Result<> forgetObjects(const std::string& cacheDir, std::string_view storageLocationProviderType);
+  // The same, and removes all else that the directory has.
+  static Result<> clearCache(const std::string& cacheDir, std::string_view storageLocationProviderType);
   static bool recreatedAfterOpenErrorMarkerExists(const std::string& cacheDir);
   static void removeRecreatedAfterOpenErrorMarker(const std::string& cacheDir);
 
@@ -85,6 +92,7 @@ class BackupSetDB final {
   // Whether the index holds all of the set. The loader says so when it has finished.
   Result<bool> isInitialized();
   Result<> setInitialized();
+  Result<std::optional<Date>> dateOfInitialization();
 
   // Both take a block Connection& -> Result<T> and return what it returns. In the first every statement commits by
   // itself; the second is one transaction, which an error rolls back. With full durability it survives a power cut.
@@ -158,8 +166,10 @@ class BackupSetDB final {
   // --- Which records there are, and how much the set holds (RecordQueries.cpp) ---
   Result<std::vector<std::string>> relativePathsOfBackupRecords();  // of all folders, unreadable ones too
   Result<std::vector<std::string>> relativePathsOfBackupRecordsBeingStored();
-  // Relative paths of a folder's records, newest first. Unreadable ones are those that could not be read when the index
-  // was rebuilt.
+  // Not at the storage location, and not because this agent deleted them. Oldest first.
+  Result<std::vector<std::string>> relativePathsOfMissingBackupRecords();
+  // Relative paths of a folder's records, newest first. Unreadable ones are those that are missing, or could not be
+  // read when the index was rebuilt.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
   // The readable records that lack no tree.
@@ -191,11 +201,18 @@ class BackupSetDB final {
   // the one before has left: trees from above to below, blobs in packs, pack files, standalone blobs. The objects are
   // removed by BackupSetCleaner.
 
+  // To be called before the record's file is removed: only a record that this agent deletes is gone when its file is.
+  // False for one that is missing, which may come back and needs its data then.
+  Result<bool> backupRecordWillBeDeleted(const std::string& relativePath);
+  Result<> backupRecordStays(const std::string& relativePath);  // after all
   // With its references. What it referred to stays. -2 when there is no such record.
   Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath);
-  // The same for several whose files are gone from storage, for whatever reason. What only they needed may be gone as
-  // well, so it is out of reuse.
-  Result<> backupRecordsAreGone(const std::vector<std::string>& relativePaths);
+  // Records whose files are away, as while a set is copied or a disk is repaired, keep their data for so long. They may
+  // also have been deleted by others, who told nobody.
+  static constexpr std::chrono::days kLongestAbsence{90};
+  // These, and no others, are not at the storage location. Forgets those that this agent was about to delete, or that
+  // have been away for too long. Whether some are back of which nobody knows what they need; they have to be loaded.
+  Result<bool> setMissingBackupRecords(const std::set<std::string>& relativePaths);
   // Starts below the tree with that row id and goes down. Below means stored earlier: children are.
   Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit);
   Result<> deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs);

@@ -10,9 +10,10 @@ namespace {
 Result<std::vector<std::string>> newestFirst(BackupSetDB& index, const std::string& backupFolderUUID,
                                              bool includeUnreadable, std::string_view condition,
                                              std::string_view limit = "") {
-  const auto sql = fmt::format("SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
-                               "ORDER BY date_created >= ?, date_created DESC{}",
-                               condition, includeUnreadable ? "" : " AND unreadable = 0", limit);
+  const auto sql =
+      fmt::format("SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
+                  "ORDER BY date_created >= ?, date_created DESC{}",
+                  condition, includeUnreadable ? "" : " AND unreadable = 0 AND missing_since IS NULL", limit);
   return index.inDatabase([&](Connection& db) {
     return allRows(db.query(sql, backupFolderUUID, BackupRecord::beginOfFuture()),
                    [](const Statement& row) { return row.text(0); });
@@ -55,6 +56,13 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfBackupRecords() {
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfBackupRecordsBeingStored() {
   return inDatabase([](Connection& db) {
     return allRows(db.query("SELECT relative_path FROM backup_records WHERE unreadable = ?", kRecordIsBeingStored),
+                   [](const Statement& row) { return row.text(0); });
+  });
+}
+
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfMissingBackupRecords() {
+  return inDatabase([](Connection& db) {
+    return allRows(db.query("SELECT relative_path FROM backup_records WHERE missing_since > 0 ORDER BY date_created"),
                    [](const Statement& row) { return row.text(0); });
   });
 }
@@ -133,7 +141,8 @@ Result<BackupRecordTotals> BackupSetDB::backupRecordTotals() {
     totals.backupRecordCount = count.unsignedInteger(0);
     // SQLite takes the other columns from the row with the maximum.
     auto row = TRY(db.query("SELECT contained_files_count, item_size, MAX(iif(date_created < ?, date_created, 0)) "
-                            "FROM backup_records WHERE is_complete = 1 AND unreadable = 0 GROUP BY backup_folder_uuid",
+                            "FROM backup_records WHERE is_complete = 1 AND unreadable = 0 AND missing_since IS NULL "
+                            "GROUP BY backup_folder_uuid",
                             BackupRecord::beginOfFuture()));
     while (TRY(row.next())) {
       if (row.isNull(0) || row.isNull(1)) {

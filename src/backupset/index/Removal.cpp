@@ -1,5 +1,7 @@
 #include "backupset/index/Removal.h"
 
+#include <algorithm>
+
 #include "backupset/index/BlobIndex.h"
 #include "backupset/index/Names.h"
 #include "backupset/index/Schema.h"
@@ -43,28 +45,80 @@ Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& rela
       Durability::full);
 }
 
-Result<> BackupSetDB::backupRecordsAreGone(const std::vector<std::string>& relativePaths) {
+Result<bool> BackupSetDB::backupRecordWillBeDeleted(const std::string& relativePath) {
   return inTransaction(
-      [&](Connection& db) -> Result<> {
-        for (const auto& relativePath : relativePaths) TRY(deleteBackupRecord(db, relativePath));
-        const auto trees = TRY(
-            db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id NOT IN (WITH RECURSIVE needed(id) AS ("
-                       "SELECT referred_to_tree_id FROM backup_record_tree_refs "
-                       "UNION SELECT refs.referred_to_tree_id FROM needed "
-                       "CROSS JOIN tree_tree_refs refs ON refs.referring_tree_id = needed.id) SELECT id FROM needed)"));
-        size_t blobs = 0;
-        for (const std::string_view kind : {"packed", "unpacked"})
-          blobs += TRY(db.execute(fmt::format(
-              "UPDATE {0}_blobs SET valid = 0 WHERE valid = 1 "
-              "AND NOT EXISTS (SELECT 1 FROM backup_record_{0}_blob_refs WHERE referred_to_{0}_blob_id = {0}_blobs.id) "
-              "AND NOT EXISTS (SELECT 1 FROM tree_{0}_blob_refs CROSS JOIN trees ON trees.id = referring_tree_id "
-              "WHERE referred_to_{0}_blob_id = {0}_blobs.id AND trees.valid = 1)",
-              kind)));
-        LOG_INFO("{} backup records are gone, and {} trees and {} blobs out of reuse", relativePaths.size(), trees,
-                 blobs);
-        return {};
+      [&](Connection& db) -> Result<bool> {
+        auto missing =
+            TRY(db.query("SELECT 1 FROM backup_records WHERE relative_path = ? AND missing_since > 0", relativePath));
+        if (TRY(missing.next())) return false;
+        TRY(db.execute("UPDATE backup_records SET missing_since = 0 WHERE relative_path = ?", relativePath));
+        return true;
       },
       Durability::full);
+}
+
+Result<> BackupSetDB::backupRecordStays(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    TRY(db.execute("UPDATE backup_records SET missing_since = NULL WHERE relative_path = ?", relativePath));
+    return {};
+  });
+}
+
+// What only missing records need may be missing, too. No new record may come to need it.
+static Result<> setInvalidWhatNoStoredRecordNeeds(Connection& db) {
+  const auto trees =
+      TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id NOT IN (WITH RECURSIVE needed(id) AS ("
+                     "SELECT referred_to_tree_id FROM backup_record_tree_refs "
+                     "CROSS JOIN backup_records ON id = backup_record_id WHERE missing_since IS NULL "
+                     "UNION SELECT refs.referred_to_tree_id FROM needed "
+                     "CROSS JOIN tree_tree_refs refs ON refs.referring_tree_id = needed.id) SELECT id FROM needed)"));
+  size_t blobs = 0;
+  for (const std::string_view kind : {"packed", "unpacked"})
+    blobs += TRY(db.execute(fmt::format(
+        "UPDATE {0}_blobs SET valid = 0 WHERE valid = 1 "
+        "AND NOT EXISTS (SELECT 1 FROM backup_record_{0}_blob_refs CROSS JOIN backup_records ON id = backup_record_id "
+        "WHERE referred_to_{0}_blob_id = {0}_blobs.id AND missing_since IS NULL) "
+        "AND NOT EXISTS (SELECT 1 FROM tree_{0}_blob_refs CROSS JOIN trees ON trees.id = referring_tree_id "
+        "WHERE referred_to_{0}_blob_id = {0}_blobs.id AND trees.valid = 1)",
+        kind)));
+  LOG_INFO("{} trees and {} blobs are out of reuse", trees, blobs);
+  return {};
+}
+
+Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& relativePaths) {
+  struct Record {
+    std::string relativePath;
+    Date missingSince;
+    bool isUnreadable;
+  };
+  return inTransaction([&](Connection& db) -> Result<bool> {
+    // The clock may be far ahead for once, and the newest backup is from before.
+    auto newest = TRY(db.query("SELECT max(date_created) FROM backup_records WHERE missing_since IS NULL"));
+    TRY(newest.next());
+    const Date tooLongAgo = std::min(now(), newest.date(0).value_or(Date())) - kLongestAbsence;
+    bool mustBeLoadedAgain = false;
+    const auto missing = TRY(allRows(
+        db.query("SELECT relative_path, missing_since, unreadable = 1 FROM backup_records WHERE missing_since >= 0"),
+        [](const Statement& row) {
+          return Record{row.text(0), row.date(1).value_or(Date()), row.integer(2) != 0};
+        }));
+    for (const auto& [relativePath, since, isUnreadable] : missing) {
+      const bool isBack = !relativePaths.contains(relativePath);
+      if (isBack && !isUnreadable) {
+        TRY(db.execute("UPDATE backup_records SET missing_since = NULL WHERE relative_path = ?", relativePath));
+      } else if (isBack || since == Date() || since < tooLongAgo) {
+        TRY(deleteBackupRecord(db, relativePath));
+        mustBeLoadedAgain |= isBack;
+      }
+    }
+    size_t newlyMissing = 0;
+    for (const std::string& relativePath : relativePaths)
+      newlyMissing += TRY(
+          db.execute("UPDATE backup_records SET missing_since = ? WHERE relative_path = ? AND missing_since IS NULL",
+                     now(), relativePath));
+    if (newlyMissing > 0) TRY(setInvalidWhatNoStoredRecordNeeds(db));
+    return mustBeLoadedAgain;
+  });
 }
 
 Result<UnreferencedTrees> BackupSetDB::unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit) {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "backupset/index/TreeIndex.h"
 #include "core/base/ZoLog.h"
 #include "model/Provider.h"
 
@@ -149,8 +150,9 @@ constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
     {17, "backup_records ADD COLUMN unreadable INTEGER NOT NULL DEFAULT 0"},
     {18, "backup_records ADD COLUMN contained_files_count INTEGER"},
     {18, "backup_records ADD COLUMN item_size INTEGER"},
+    {20, "backup_records ADD COLUMN missing_since DATETIME"},
+    {20, "initialized ADD COLUMN date DATETIME"},
 };
-constexpr int64_t kCurrentVersion = 20;
 
 // Gives the next version. Version 1 is not known here: such a file is worthless.
 Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view storageLocationProviderType) {
@@ -169,12 +171,22 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
   // Files have a plain index of this name, and keep it.
   if (version == 16)
     TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
-  // This tree or record refers to a tree whose pack was not in that directory. Rows outlast their trees and records.
-  if (version == 19)
+  if (version == 19) {
+    // This tree or record refers to a tree whose pack was not in that directory. Rows outlast their trees and records.
     TRY(db.execute("CREATE TABLE IF NOT EXISTS absent_trees "
                    "(tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL)"));
+    // What no record explained may belong to trees that were absent.
+    TRY(db.execute("DELETE FROM initialized WHERE EXISTS (SELECT 1 FROM pack_files WHERE unknown = 1)"));
+  }
   for (const auto& [since, column] : kLaterColumns)
     if (since == version) TRY(db.execute(fmt::format("ALTER TABLE {}", column)));
+  if (version == 20) {
+    // Why a record was unreadable is not known, and its data may have come since.
+    const auto isComplete = TRY(db.execute("UPDATE initialized SET date = ? WHERE NOT EXISTS "
+                                           "(SELECT 1 FROM backup_records WHERE unreadable = 1)",
+                                           now()));
+    if (!isComplete) TRY(forgetObjects(db));
+  }
   return version + 1;
 }
 
@@ -215,10 +227,10 @@ Result<> upgradeSchema(Database& database, std::string_view storageLocationProvi
       return {};
     }));
   }
-  while (version < kCurrentVersion) {
+  while (version < kCurrentSchemaVersion) {
     version = TRY(database.inTransaction([&](Connection& db) -> Result<int64_t> {
       const int64_t current = TRY(schemaVersion(db));
-      if (current >= kCurrentVersion) return current;
+      if (current >= kCurrentSchemaVersion) return current;
       const int64_t next = TRY(upgradeFrom(current, db, storageLocationProviderType));
       TRY(db.execute("UPDATE index_schema SET version = ?", next));
       return next;
@@ -229,16 +241,18 @@ Result<> upgradeSchema(Database& database, std::string_view storageLocationProvi
 }
 
 Result<> setInitialized(Connection& db) {
-  TRY(db.execute("INSERT INTO initialized (value) VALUES (1)"));
+  TRY(db.execute("INSERT INTO initialized (value, date) VALUES (1, ?)", now()));
   return {};
 }
 
-Result<> deleteAllRows(Connection& db) {
+Result<> forgetObjects(Connection& db) {
   const auto tables =
-      TRY(allRows(db.query("SELECT name FROM sqlite_master WHERE type = 'table' AND name <> 'index_schema' "
-                           "AND name NOT LIKE 'sqlite_%'"),
+      TRY(allRows(db.query("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT IN ('index_schema', "
+                           "'backup_records') AND name NOT LIKE 'sqlite_%'"),
                   [](const Statement& row) { return row.text(0); }));
   for (const auto& table : tables) TRY(db.execute("DELETE FROM " + table));
+  TRY(db.execute("DELETE FROM backup_records WHERE missing_since = 0 OR unreadable = ?", kRecordIsBeingStored));
+  TRY(db.execute("UPDATE backup_records SET unreadable = 1, missing_since = ifnull(missing_since, ?)", now()));
   return {};
 }
 

@@ -8,6 +8,8 @@ namespace kiv {
 
 inline constexpr std::string_view kBackupSetDBErrorDomain = "BackupSetDBErrorDomain";  // -2: there is no such row
 
+inline constexpr int64_t kCurrentSchemaVersion = 21;
+
 // Brings a file of any age, also an empty one, to the current tables, which Schema.cpp lists. Each step and its version
 // number are one transaction, so that an interrupted upgrade goes on where it stopped. A current file is only read.
 Result<> upgradeSchema(Database& database, std::string_view storageLocationProviderType);
@@ -18,7 +20,8 @@ Result<int64_t> schemaVersion(Connection& db);
 // Says that the index holds all of the set.
 Result<> setInitialized(Connection& db);
 
-// Leaves an empty index, as a new file is one. Belongs in a transaction.
-Result<> deleteAllRows(Connection& db);
+// Leaves an index that has to be built. It knows nothing but which records there were: until the load finds them, they
+// are missing, and nobody knows what they need. Belongs in a transaction.
+Result<> forgetObjects(Connection& db);
 
 }  // namespace kiv

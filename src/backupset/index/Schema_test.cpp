@@ -17,6 +17,8 @@ class SchemaTest : public TestIndex {
   void makeOlder(int version) {
     db_.reset();
     const std::pair<int, std::string> added[] = {
+        {20, "backup_records DROP COLUMN missing_since"},
+        {20, "initialized DROP COLUMN date"},
         {18, "backup_records DROP COLUMN item_size"},
         {18, "backup_records DROP COLUMN contained_files_count"},
         {17, "backup_records DROP COLUMN unreadable"},
@@ -59,8 +61,9 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
           "blob_index INTEGER NOT NULL, referred_to_unpacked_blob_id INTEGER NOT NULL",
           "backup_records|id INTEGER, backup_folder_uuid TEXT NOT NULL, relative_path TEXT NOT NULL, "
           "date_created DATETIME NOT NULL, is_complete INTEGER NOT NULL, item_checksum TEXT, "
-          "unreadable INTEGER NOT NULL 0, contained_files_count INTEGER, item_size INTEGER",
-          "index_schema|version INTEGER", "initialized|id INTEGER, value INTEGER NOT NULL",
+          "unreadable INTEGER NOT NULL 0, contained_files_count INTEGER, item_size INTEGER, "
+          "missing_since DATETIME",
+          "index_schema|version INTEGER", "initialized|id INTEGER, value INTEGER NOT NULL, date DATETIME",
           "names|id INTEGER, name TEXT NOT NULL",
           "pack_files|id INTEGER, relative_dir_id INTEGER NOT NULL, filename TEXT NOT NULL, "
           "storage_class TEXT NOT NULL, committed INTEGER NOT NULL, length INTEGER, item_checksum TEXT, "
@@ -103,17 +106,18 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
 
 TEST_F(SchemaTest, UpgradesEveryOlderVersion) {
   const auto current = columns();
+  ASSERT_TRUE(db_->setInitialized());
   execute("INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length, "
           "item_checksum) VALUES (1, 'f', 'STANDARD', 'a', 5, 'md5:1')");
   for (const std::string providerType : {"s3", "sftp"}) {
-    for (int version = 19; version >= 2; --version) {
+    for (int version = 20; version >= 2; --version) {
       SCOPED_TRACE(version);
       makeOlder(version);
       execute("CREATE INDEX names_name ON names (name)");
       db_ = open(providerType).value();
       EXPECT_FALSE(db_->recreatedAfterOpenError());
       EXPECT_EQ(columns(), current);
-      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("20"));
+      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("21"));
       EXPECT_THAT(rows("SELECT name FROM sqlite_master WHERE name = 'names_name'"), IsEmpty());
       const bool cleared = providerType == "sftp" && version <= 5;
       EXPECT_THAT(rows("SELECT blob_identifier, valid, item_checksum FROM unpacked_blobs"),
@@ -122,13 +126,40 @@ TEST_F(SchemaTest, UpgradesEveryOlderVersion) {
   }
 }
 
-TEST_F(SchemaTest, LeavesANewerVersionAlone) {
-  execute("UPDATE index_schema SET version = 25");
-  ASSERT_TRUE(open());
-  EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("25"));
+// Earlier versions didn't note which trees were absent when the index was built, nor which blobs.
+TEST_F(SchemaTest, AnOldIndexThatMayLackSomethingIsToBeBuiltAnew) {
+  const std::string unknownPack =
+      "INSERT INTO pack_files (relative_dir_id, filename, storage_class, committed, unknown) VALUES (1, 'p', '', 1, 1)";
+  const std::string record =
+      "INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, unreadable) VALUES "
+      "('F', '/a', 0, 1, ";
+  const std::tuple<int, std::string, bool> cases[] = {
+      {19, unknownPack, true}, {20, unknownPack, false}, {20, record + "0)", false}, {20, record + "1)", true}};
+  for (const auto& [version, row, isBuiltAnew] : cases) {
+    db_.reset();
+    ASSERT_TRUE(BackupSetDB::deleteFiles(cacheDir_));
+    db_ = open().value();
+    ASSERT_TRUE(db_->setInitialized());
+    execute(row);
+    makeOlder(version);
+    db_ = open().value();
+    EXPECT_EQ(db_->isInitialized(), !isBuiltAnew) << version << row;
+    EXPECT_EQ(rows("SELECT 1 FROM pack_files").empty(), isBuiltAnew || row != unknownPack);
+  }
+  EXPECT_THAT(rows("SELECT relative_path, missing_since > 0 FROM backup_records"), ElementsAre("/a|1"));
+}
+
+TEST_F(SchemaTest, DoesWithoutTheIndexOfALaterRelease) {
+  ASSERT_TRUE(db_->setInitialized());
+  db_.reset();
+  execute("UPDATE index_schema SET version = 25; DROP TABLE absent_trees");
+  db_ = open().value();
+  EXPECT_EQ(db_->isInitialized(), false);
+  EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("21"));
 }
 
 TEST_F(SchemaTest, DuplicateRecordsLeaveTheirReferencesToTheOneThatStays) {
+  ASSERT_TRUE(db_->setInitialized());
   makeOlder(15);
   execute("INSERT INTO backup_records (id, backup_folder_uuid, relative_path, date_created, is_complete) "
           "VALUES (1, 'F', '/a', 0, 1), (2, 'F', '/b', 0, 1), (3, 'F', '/a', 0, 1), (4, 'F', '/a', 0, 1)");
@@ -157,7 +188,7 @@ TEST_F(SchemaTest, GoesOnWhereAKilledUpgradeStopped) {
     }
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
-    if (rows("SELECT version FROM index_schema").at(0) != "20") ++killedHalfWay;
+    if (rows("SELECT version FROM index_schema").at(0) != "21") ++killedHalfWay;
 
     db_ = open().value();
     EXPECT_FALSE(db_->recreatedAfterOpenError());

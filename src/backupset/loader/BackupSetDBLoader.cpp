@@ -43,27 +43,20 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
-  const Difference difference = TRY(compareBackupRecords(opDelegate));
+  const bool indexLacksSome = TRY(indexLacksBackupRecords(opDelegate));
   if (TRY(absentTreesMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
-  if (difference.gone.empty() && !difference.indexLacksSome) return {};
-  // The agent may have ended between the removal of a record's file and that of its row.
-  if (difference.isOfADeletion())
-    return backupSetDB_.backupRecordsAreGone({difference.gone.begin(), difference.gone.end()});
+  if (!indexLacksSome) return {};
   return run(delegate, opDelegate, [&]() -> Result<> {
-    if (difference.gone.empty()) {
-      auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
-      if (loaded || !loaded.error().isNotFound()) return loaded;
-      LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
-    } else {
-      LOG_WARN("{} backup records are gone from the storage location; building the index anew", difference.gone.size());
-    }
+    auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
+    if (loaded || !loaded.error().isNotFound()) return loaded;
+    LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
     return load();
   });
 }
 
 Result<> BackupSetDBLoader::load() {
   // In a complete index there may be objects that are gone, or that a crash kept from being stored.
-  if (TRY(backupSetDB_.isInitialized())) TRY(backupSetDB_.inTransaction(deleteAllRows));
+  if (TRY(backupSetDB_.isInitialized())) TRY(backupSetDB_.inTransaction(forgetObjects));
   TRY(slfs_.forgetListingsAtRelativePath(paths_.directory()));
   beginStage("unpacked blobs");
   TRY(enterUnpackedBlobs());
@@ -273,54 +266,43 @@ Result<> BackupSetDBLoader::finish() {
 
 // --- Records ---
 
-Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareBackupRecords(OpDelegate* opDelegate) {
+Result<bool> BackupSetDBLoader::indexLacksBackupRecords(OpDelegate* opDelegate) {
   const auto beingStored = TRY(backupSetDB_.relativePathsOfBackupRecordsBeingStored());
   auto difference = TRY(compareListedBackupRecords(opDelegate));
-  if (!difference.gone.empty()) {  // or what is remembered of the listings is wrong
+  if (!difference.missing.empty()) {  // or what is remembered of the listings is wrong
     TRY(slfs_.forgetListingsAtRelativePath(paths_.backupFolders()));
     difference = TRY(compareListedBackupRecords(opDelegate));
   }
-  std::vector<std::string> neverStored;
   for (const auto& relativePath : beingStored) {
-    if (!difference.gone.erase(relativePath))
+    if (!difference.missing.contains(relativePath))
       TRY(backupSetDB_.backupRecordIsStored(relativePath, {}));
-    else if (!mayBeUnlisted(BackupRecordReader::creationDate(relativePath).value_or(Date())))
-      neverStored.push_back(relativePath);
+    else if (mayBeUnlisted(BackupRecordReader::creationDate(relativePath).value_or(Date())))
+      difference.missing.erase(relativePath);
+    else
+      TRY(backupSetDB_.backupRecordWillBeDeleted(relativePath));  // it was never stored
   }
-  if (!neverStored.empty()) TRY(backupSetDB_.backupRecordsAreGone(neverStored));
-  return difference;
+  const bool anyIsBack = TRY(backupSetDB_.setMissingBackupRecords(difference.missing));
+  return difference.indexLacksSome || anyIsBack;
 }
 
 Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareListedBackupRecords(OpDelegate* opDelegate) {
   const auto known = TRY(backupSetDB_.relativePathsOfBackupRecords());
-  Difference difference{.gone = {known.begin(), known.end()}};
+  Difference difference{.missing = {known.begin(), known.end()}};
   const auto folders = TRY(backupRecordReader_.backupFolderUUIDs(opDelegate));
   for (const auto& folder : folders) {
     const auto stored =
         TRY(backupRecordReader_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, opDelegate));
     for (const auto& relativePath : stored) {
-      if (difference.gone.erase(relativePath)) continue;
+      if (difference.missing.erase(relativePath)) continue;
       LOG_INFO("the index lacks backup record {}", relativePath);
       difference.indexLacksSome = true;
     }
-    if (!stored.empty()) difference.newest.push_back(stored.front());
   }
   // A client may have deleted them since.
   const auto left = TRY(backupSetDB_.relativePathsOfBackupRecords());
   const std::unordered_set<std::string> stillKnown(left.begin(), left.end());
-  std::erase_if(difference.gone, [&](const auto& path) { return !stillKnown.contains(path); });
+  std::erase_if(difference.missing, [&](const auto& path) { return !stillKnown.contains(path); });
   return difference;
-}
-
-// Of each folder, the newest record stays whenever some are deleted. The paths of one folder are in the order of time.
-bool BackupSetDBLoader::Difference::isOfADeletion() const {
-  const auto folderOf = [](const std::string& path) {
-    return stringByDeletingLastPathComponent(stringByDeletingLastPathComponent(path));
-  };
-  return !indexLacksSome && std::ranges::all_of(gone, [&](const auto& path) {
-    return std::ranges::any_of(newest,
-                               [&](const auto& other) { return folderOf(other) == folderOf(path) && other > path; });
-  });
 }
 
 Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
@@ -447,12 +429,12 @@ Result<> BackupSetDBLoader::blameObject(const Error& error, const StorageLocatio
 Result<> BackupSetDBLoader::insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
                                                          const std::string& backupFolderUUID) {
   return inTransaction([&](Connection& db) -> Result<> {
+    TRY(deleteBackupRecord(db, relativePath));
     TRY(db.execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, "
-                   "unreadable) SELECT ?, ?, ?, ?, 1 "
-                   "WHERE NOT EXISTS (SELECT 1 FROM backup_records WHERE relative_path = ?)",
+                   "unreadable) VALUES (?, ?, ?, ?, 1)",
                    backupFolderUUID, relativePath,
-                   static_cast<double>(wholeSecondsSince1970(record.creationDate.value_or(Date()))), record.isComplete,
-                   relativePath));
+                   static_cast<double>(wholeSecondsSince1970(record.creationDate.value_or(Date()))),
+                   record.isComplete));
     return {};
   });
 }

@@ -41,10 +41,10 @@ class BackupSetDBLoader final {
   //
   // Builds the index. One that was complete is built anew; one that is not keeps what an earlier load has entered.
   Result<> loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
-  // For a run that uses a complete index, before it does: sees to it that the index has the very records that are
-  // stored. After a crash, or when the index or the storage location is a copy of an earlier day, it lacks some or has
-  // others. It is built anew when trees that were absent are back. Usually there is nothing to do, and this costs a
-  // listing for every four months of each folder.
+  // For a run that uses a complete index, before it does: sees to it that the index has all records that are stored,
+  // and knows which of its own are missing. It may lack some after a crash, or when it is a copy of an earlier day. It
+  // is built anew when trees that were absent are back. Usually there is nothing to do, and this costs a listing for
+  // every four months of each folder.
   Result<> loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
 
   // Of the last load.
@@ -87,12 +87,9 @@ class BackupSetDBLoader final {
   // Between the records of the index and those that are stored.
   struct Difference {
     bool indexLacksSome = false;
-    std::set<std::string> gone;       // from the storage location
-    std::vector<std::string> newest;  // stored record of each folder
-
-    bool isOfADeletion() const;
+    std::set<std::string> missing;  // from the storage location
   };
-  Result<Difference> compareBackupRecords(OpDelegate* opDelegate);
+  Result<bool> indexLacksBackupRecords(OpDelegate* opDelegate);
   Result<Difference> compareListedBackupRecords(OpDelegate* opDelegate);
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);

@@ -364,21 +364,38 @@ TEST_F(BackupSetDBLoaderTest, EntersARecordThatACrashKeptFromTheIndex) {
   EXPECT_EQ(content(*index_), written);
 }
 
-// The agent ended between the removal of a record's file and that of its row.
-TEST_F(BackupSetDBLoaderTest, DropsTheRowOfADeletedRecord) {
-  backUp("1");
-  const auto deleted = backUp("2");
-  backUp("3");
-  fs_->files.erase(deleted);
-  fs_->beforeRead = [](std::string_view, const std::string& path) -> Result<> {
-    if (path.contains("packs") || path.contains("objects")) return fail("Test", 1, "no need for " + path);
-    return {};
-  };
-  ASSERT_TRUE(load(*index_, What::missingRecords));
-  EXPECT_EQ(index_->relativePathsOfBackupRecords()->size(), 2U);
-  fs_->beforeRead = nullptr;
+// Somebody copies the set, or a disk of a pool is away.
+TEST_F(BackupSetDBLoaderTest, KeepsWhatMissingRecordsNeed) {
+  const std::vector<std::string> records{backUp("1"), backUp("2"), backUp("3")};
+  const auto files = fs_->files;
+  for (const What what : {What::missingRecords, What::all})
+    for (const std::set<size_t>& away : std::vector<std::set<size_t>>{{1}, {0, 1}, {2}, {0, 1, 2}}) {
+      SCOPED_TRACE(
+          fmt::format("{} of {} records away", away.size(), what == What::all ? "a new index's" : "the index's"));
+      for (const size_t i : away) fs_->files.erase(records[i]);
+      const auto left = fs_->files;
+      for (int run = 0; run < 2; ++run) {
+        ASSERT_TRUE(load(*index_, what));
+        EXPECT_EQ(index_->relativePathsOfMissingBackupRecords()->size(), away.size());
+        for (const size_t i : away) EXPECT_EQ(cleaner().deleteBackupRecordWithRelativePath(records[i], nullptr), false);
+        clean();
+      }
+      EXPECT_EQ(fs_->files, left);
 
-  // What only this record needed may have gone with it. The next backup doesn't rely on that.
+      fs_->files = files;
+      ASSERT_TRUE(load(*index_, What::missingRecords));
+      EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", false)->size(), 3U);
+      clean();
+      EXPECT_EQ(fs_->files, files);
+    }
+}
+
+// It may have gone as well. The next backup doesn't rely on that.
+TEST_F(BackupSetDBLoaderTest, ReusesNothingThatOnlyMissingRecordsNeed) {
+  backUp("1");
+  fs_->files.erase(backUp("2"));
+  backUp("3");
+  ASSERT_TRUE(load(*index_, What::missingRecords));
   BackupSetWriter writer = this->writer();
   const auto isUploaded = [&](std::string content) {
     content.resize(10);
@@ -386,6 +403,38 @@ TEST_F(BackupSetDBLoaderTest, DropsTheRowOfADeletedRecord) {
   };
   EXPECT_TRUE(isUploaded("2"));
   for (const char* content : {"1", "3", "old"}) EXPECT_FALSE(isUploaded(content)) << content;
+}
+
+TEST_F(BackupSetDBLoaderTest, ForgetsRecordsThatItsAgentDeletedOrThatStayAway) {
+  second_ = wholeSecondsSince1970(now()) - 100;
+  backUp("1");
+  const auto deleted = backUp("2"), away = backUp("3");
+  backUp("4");
+  const auto knows = [&](const std::string& path) {
+    EXPECT_TRUE(load(*index_, What::missingRecords));
+    return std::ranges::count(index_->relativePathsOfBackupRecords().value(), path) > 0;
+  };
+  // The agent ended before the removal of the file, and then after it.
+  ASSERT_EQ(index_->backupRecordWillBeDeleted(deleted), true);
+  EXPECT_TRUE(knows(deleted));
+  EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", false)->size(), 4U);
+  ASSERT_EQ(index_->backupRecordWillBeDeleted(deleted), true);
+  fs_->files.erase(deleted);
+  EXPECT_FALSE(knows(deleted));
+
+  fs_->files.erase(away);
+  for (const int days : {0, 89, 2}) {
+    EXPECT_TRUE(knows(away));
+    index_
+        ->inDatabase([&](Connection& db) {
+          return db.execute("UPDATE backup_records SET missing_since = missing_since - ?", days * 86'400);
+        })
+        .value();
+  }
+  EXPECT_FALSE(knows(away));
+  const auto count = fs_->files.size();
+  clean();
+  EXPECT_LT(fs_->files.size(), count);
 }
 
 // The agent ended, or the line, while a record was stored.
@@ -431,17 +480,6 @@ TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhethe
   }
 }
 
-// A storage location that was set back has neither the newest records nor their packs.
-TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsNewerThanTheSet) {
-  backUp("1");
-  const auto files = fs_->files;
-  const auto old = content(*index_);
-  backUp("2");
-  fs_->files = files;
-  ASSERT_TRUE(load(*index_, What::missingRecords));
-  EXPECT_EQ(content(*index_), old);
-}
-
 // The power went before the removal of its file was on the disk.
 TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
   BackupSetWriter writer = this->writer();
@@ -480,7 +518,10 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsOlderThanTheSet) {
 
     const auto copy = openIndex("copy");
     ASSERT_TRUE(load(*copy, What::missingRecords));
-    EXPECT_EQ(content(*copy), content(*index_));
+    EXPECT_EQ(copy->relativePathsOfMissingBackupRecords()->size(), hasNewObjects ? 0U : 1U);
+    if (hasNewObjects) {
+      EXPECT_EQ(content(*copy), content(*index_));
+    }
     std::filesystem::remove_all(indexPath("copy"));
   }
 }

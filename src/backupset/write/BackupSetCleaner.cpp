@@ -82,8 +82,12 @@ Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::str
     LOG_ERROR("the index of backup set {} names a record of another one: {}", planUUID_, relativePath);
     return false;
   }
+  if (!TRY(index_.backupRecordWillBeDeleted(relativePath))) return false;
   const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
-  if (refusal) return false;  // it is still there for whoever lists the set, so its data must stay as well
+  if (refusal) {  // it is still there for whoever lists the set, so its data must stay as well
+    TRY(index_.backupRecordStays(relativePath));
+    return false;
+  }
   const auto deleted = index_.deleteBackupRecordWithRelativePath(relativePath);
   if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
   removeCachedFile(relativePath);
@@ -135,6 +139,10 @@ Result<> BackupSetCleaner::checkIndex(OpDelegate* opDelegate) {
 Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine,
                                                       OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
   const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
+  // The records that explain them may still be on their way, as while a set is copied.
+  if (unknownObjects == UnknownObjects::ofThisVersionGo &&
+      TRY(index_.dateOfInitialization()) > now() - BackupSetDB::kLongestAbsence)
+    unknownObjects = UnknownObjects::stay;
   if (!TRY(enterMissingRecords(opDelegate))) {
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
     return false;

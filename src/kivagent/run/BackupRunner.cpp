@@ -315,8 +315,9 @@ void BackupRunner::saveVersion() {
 
 // The next run makes a new one from what is stored.
 void BackupRunner::removeCorruptIndex() {
-  const auto removed =
-      BackupSetDB::deleteFiles(CachedFile::cacheDirForStorageLocationDbId(run_.storageLocationDbId(), plan().planUUID));
+  const auto removed = BackupSetDB::forgetObjects(
+      CachedFile::cacheDirForStorageLocationDbId(run_.storageLocationDbId(), plan().planUUID),
+      run_.request.storageLocation.providerType);
   if (removed)
     run_.agent.lasts.setPendingDBRebuildReason("corruptDB", run_.planDbId());
   else

@@ -85,12 +85,26 @@ void writeOutcome(Run& run, const BackupSetDBLoader& loader) {
                                   localText(static_cast<double>(count)), localText(static_cast<double>(size))));
 }
 
+Result<> writeMissingRecords(Run& run, BackupSetDB& index) {
+  const auto missing = TRY(index.relativePathsOfMissingBackupRecords());
+  if (missing.empty()) return {};
+  run.log.writeLine(fmt::format("Backup records missing at the storage location: {}, the newest of {}. Their data stay "
+                                "for {} days, in case that they come back.",
+                                missing.size(),
+                                localText(BackupRecordReader::creationDate(missing.back()).value_or(Date())),
+                                BackupSetDB::kLongestAbsence.count()));
+  return {};
+}
+
 }  // namespace
 
 Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   LoaderDelegate delegate(run);
   BackupSetDBLoader loader = loaderFor(run, prepared);
-  if (TRY(prepared.index->isInitialized())) return loader.loadMissingBackupRecordsWithDelegate(&delegate, &run.control);
+  if (TRY(prepared.index->isInitialized())) {
+    TRY(loader.loadMissingBackupRecordsWithDelegate(&delegate, &run.control));
+    return writeMissingRecords(run, *prepared.index);
+  }
 
   const std::string reason = dbRebuildReason(run, prepared);
   run.log.writeLine(
@@ -120,12 +134,12 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   writeOutcome(run, loader);
   // A directory that is taken over unchanged would still lack its absent trees in the new record.
   if (!TRY(prepared.index->directoriesOfAbsentTrees()).empty()) run.changes.addSubtreeRealPath("/");
-  return {};
+  return writeMissingRecords(run, *prepared.index);
 }
 
 Result<> clearSetCache(Run& run, const PreparedRun& prepared) {
   TRY(prepared.slfs->clearItemIdCache());
-  TRY(CachedFile::removeCacheDirForStorageLocationDbId(run.storageLocationDbId(), prepared.plan.planUUID));
+  TRY(BackupSetDB::clearCache(cacheDir(run), run.request.storageLocation.providerType));
   run.agent.lasts.setPendingDBRebuildReason("backUpAndValidate", run.planDbId());
   return {};
 }

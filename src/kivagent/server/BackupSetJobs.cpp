@@ -58,12 +58,9 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
 // --- Records ---
 
 // Whether it was the newest of its folder. It may be gone from the index already.
-static Result<bool> deleteFromIndex(const std::string& cacheDir, const StorageLocation& location,
-                                    const std::string& backupFolderUUID, const std::string& path) {
-  const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
-  if (!TRY(index->isInitialized())) return false;
-  const auto latest = TRY(index->relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
-  const auto deleted = index->deleteBackupRecordWithRelativePath(path);
+static Result<bool> deleteFromIndex(BackupSetDB& index, const std::string& backupFolderUUID, const std::string& path) {
+  const auto latest = TRY(index.relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
+  const auto deleted = index.deleteBackupRecordWithRelativePath(path);
   if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
   return latest == path;
 }
@@ -75,16 +72,18 @@ Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, cons
   const std::string path = BackupSetPaths(backupSetUUID).backupRecord(backupFolderUUID, creationDate);
   if (server.recordsInUse.contains({storageLocationDbId, backupSetUUID, path}))
     return failure("The backup record is in use by a restore.");
-  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
+  std::unique_ptr<BackupSetDB> index;
+  if (TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID))) {
+    index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID),
+                                  location.providerType));
+    TRY(index->backupRecordWillBeDeleted(path));
+  }
 
   // A deletion that broke off half way can be repeated.
   const auto removed = slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());
   if (!removed && !removed.error().isNotFound()) return removed;
   CachedFile(slfs, backupSetUUID, path).removeCachedFile();
-  bool wasLatest = false;
-  if (planDbId)
-    wasLatest = TRY(deleteFromIndex(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID),
-                                    location, backupFolderUUID, path));
+  const bool wasLatest = index && TRY(deleteFromIndex(*index, backupFolderUUID, path));
   server.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, creationDate);
   if (wasLatest) {
     LOG_DEBUG("user deleted latest backup record; rescan all files");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backupset/format/BackupSetPaths.h"
+#include "backupset/index/BackupSetDB.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
@@ -103,7 +104,8 @@ Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbI
     if (!BackupSetPaths::isBackupSetUUID(backupSet)) continue;  // one that is being deleted
     // The index of one that a job is changing must stay.
     const auto lease = TRY(waitForBackupSet(server, storageLocationDbId, backupSet, std::chrono::seconds(0)));
-    TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSet));
+    TRY(BackupSetDB::clearCache(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSet),
+                                opened.location.providerType));
   }
   return {};
 }

@@ -55,6 +55,7 @@ Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
   while (used > limit()) {
     // Once is enough, unless records or objects were refused.
     const auto usedAfter = TRY(usedAfterDeleting(records, used, opDelegate));
+    if (used <= limit()) break;
     const auto enough = std::ranges::find_if(usedAfter, [&](double amount) { return amount <= limit(); });
     if (enough == usedAfter.end()) {
       const double least = records.empty() ? used : usedAfter.back();
@@ -105,21 +106,28 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
   return deletable;
 }
 
-Result<std::vector<double>> BudgetEnforcer::usedAfterDeleting(const std::vector<Record>& records, double used,
+Result<std::vector<double>> BudgetEnforcer::usedAfterDeleting(const std::vector<Record>& records, double& used,
                                                               OpDelegate* opDelegate) {
   NeededFiles neededFiles(environment_.index);
-  std::unordered_set<std::string> deletable;
-  for (const Record& record : records) deletable.insert(record.relativePath);
+  const auto missing = TRY(environment_.index.relativePathsOfMissingBackupRecords());
+  std::unordered_set<std::string> askedLater(missing.begin(), missing.end());
+  for (const Record& record : records) askedLater.insert(record.relativePath);
   const auto paths = TRY(environment_.index.relativePathsOfBackupRecords());
   for (const std::string& path : paths)
-    if (!deletable.contains(path)) TRY(neededFiles.firstNeededBy(path, opDelegate));
+    if (!askedLater.contains(path)) TRY(neededFiles.firstNeededBy(path, opDelegate));
 
   std::vector<double> usedAfter(records.size());
   for (size_t i = records.size(); i-- > 0;) {
     const auto files = TRY(neededFiles.firstNeededBy(records[i].relativePath, opDelegate));
     for (const auto& file : files) usedAfter[i] += use(file.storageClass, file.length);
   }
-  for (double& amount : usedAfter) amount = used -= amount;
+  // No record may go for what only missing ones need.
+  for (const std::string& path : missing) {
+    const auto files = TRY(neededFiles.firstNeededBy(path, opDelegate));
+    for (const auto& file : files) used -= use(file.storageClass, file.length);
+  }
+  double left = used;
+  for (double& amount : usedAfter) amount = left -= amount;
   return usedAfter;
 }
 

@@ -40,8 +40,9 @@ class BudgetEnforcer final {
   Result<bool> deleteUnreferencedData(BackupSetCleaner::UnknownObjects unknownObjects, OpDelegate* opDelegate);
   Result<> deleteRecords(double used, OpDelegate* opDelegate);
   Result<std::vector<Record>> deletableRecords(OpDelegate* opDelegate);  // oldest first
-  // What would still be used without the first of them, without the first two, and so on.
-  Result<std::vector<double>> usedAfterDeleting(const std::vector<Record>& records, double used,
+  // What would still be used without the first of them, without the first two, and so on. First takes off what only
+  // missing records need.
+  Result<std::vector<double>> usedAfterDeleting(const std::vector<Record>& records, double& used,
                                                 OpDelegate* opDelegate);
   bool isInUse(const std::string& relativePath) const;  // by a restore
   Result<> deleteRecord(const Record& record, OpDelegate* opDelegate);
