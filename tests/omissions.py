@@ -834,6 +834,16 @@ class StillToCome(OmissionTest):
             self.assertEqual(self.run_plan(plan), [])
         self.assert_restorable(plan)
 
+    def test_data_of_a_set_that_is_taken_over(self):
+        plan = self.back_up_twice()
+        with self.away(self.files(plan, "blobpacks/*/*")):
+            plan = self.take_over(plan)
+            self.run_plan(plan)
+        for mode in None, "cleanup":
+            self.assertEqual(self.run_plan(plan, mode), [])
+            self.assertNotIn("skipped", self.log(self.activities(plan)[0]))
+        self.assert_restorable(plan)
+
     def test_trees_when_an_earlier_release_built_the_index(self):
         plan = self.back_up_twice()
         with self.away(self.files(plan, "treepacks/*/*")):

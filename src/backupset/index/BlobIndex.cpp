@@ -169,6 +169,16 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                  [&] { return fmt::format("unpacked blob {} ({}) not found", blobLoc.blobIdentifier, storageClass); });
 }
 
+Result<std::map<std::string, uint64_t>> lengthsOfFiles(Connection& db, const std::string& directory) {
+  std::map<std::string, uint64_t> lengths;
+  auto row = TRY(db.query("WITH dir AS (SELECT id FROM relative_dirs WHERE path = ?) "
+                          "SELECT filename, length FROM pack_files WHERE relative_dir_id IN dir "
+                          "UNION ALL SELECT filename, length FROM unpacked_blobs WHERE relative_dir_id IN dir",
+                          directory));
+  while (TRY(row.next())) lengths[row.text(0)] = row.unsignedInteger(1);
+  return lengths;
+}
+
 Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count) {
   // Should objects have lost the row of their pack, another pack must not get them.
   auto row = TRY(db.query("SELECT 1 + max(ifnull((SELECT seq FROM sqlite_sequence WHERE name = 'pack_files'), 0), "

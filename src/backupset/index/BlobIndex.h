@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/read/DBLStats.h"
 
@@ -33,6 +35,8 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                                                        std::string_view storageClass);
 
 // --- Pack files and what is in them ---
+// Of all pack files and standalone blobs in a directory, by name.
+Result<std::map<std::string, uint64_t>> lengthsOfFiles(Connection& db, const std::string& directory);
 // The first of that many row ids, which nobody else will be given.
 Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count);
 // A path or row id that is already there fails in the first; the second gives the row of the path.

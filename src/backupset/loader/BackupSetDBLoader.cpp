@@ -44,7 +44,7 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
   const bool indexLacksSome = TRY(indexLacksBackupRecords(opDelegate));
-  if (TRY(absentTreesMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
+  if (TRY(absentObjectsMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
   if (!indexLacksSome) return {};
   return run(delegate, opDelegate, [&]() -> Result<> {
     auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
@@ -232,20 +232,20 @@ Result<> BackupSetDBLoader::enterPackFiles() {
   return enter(largeDirectories, true);
 }
 
-// Version 5 doesn't tell in which pack a tree was, so any that is new in its directory counts.
-Result<bool> BackupSetDBLoader::absentTreesMayBeBack(OpDelegate* opDelegate) {
+// Version 5 doesn't tell in which pack a tree was, so any file that is new in its directory counts. So does one that
+// has grown: it was being copied.
+Result<bool> BackupSetDBLoader::absentObjectsMayBeBack(OpDelegate* opDelegate) {
   const auto directories = TRY(backupSetDB_.directoriesOfAbsentTrees());
   for (const std::string& directory : directories) {
     TRY(slfs_.forgetListingsAtRelativePath(directory));
     const auto items = TRY(slfs_.itemsByNameIfPresent(directory, opDelegate));
+    const auto known = TRY(backupSetDB_.inDatabase([&](Connection& db) { return lengthsOfFiles(db, directory); }));
     for (const auto& [name, item] : items) {
-      if (item.isDirectory || !name.ends_with(".pack")) continue;
       const std::string relativePath = directory + "/" + name;
-      const auto known = backupSetDB_.inDatabase(
-          [&](Connection& db) { return selectDbIdForPackFileWithRelativePath(db, relativePath); });
-      if (known) continue;
-      if (!known.error().isNotFound()) return fail(known.error());
-      LOG_WARN("{} may have trees that were absent; building the index anew", relativePath);
+      // Other systems leave files of their own beside packs.
+      if (item.isDirectory || !(name.ends_with(".pack") || directory.contains("objects/"))) continue;
+      if (const auto file = known.find(name); file != known.end() && file->second == item.fileSize) continue;
+      LOG_WARN("{} may be what was absent; building the index anew", relativePath);
       return true;
     }
   }
@@ -367,7 +367,7 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   if (delegate_) delegate_->backupRecordDidEncounterError(*record, error);
   // Without a row, the next run tries it again, and clean-up waits.
   if (!StorageLocationFS::couldNotRead(error))
-    TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID));
+    TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID, error.text(kBadObject)));
   return false;
 }
 
@@ -427,7 +427,8 @@ Result<> BackupSetDBLoader::blameObject(const Error& error, const StorageLocatio
 }
 
 Result<> BackupSetDBLoader::insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
-                                                         const std::string& backupFolderUUID) {
+                                                         const std::string& backupFolderUUID,
+                                                         const std::optional<std::string>& badObject) {
   return inTransaction([&](Connection& db) -> Result<> {
     TRY(deleteBackupRecord(db, relativePath));
     TRY(db.execute("INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, "
@@ -435,6 +436,9 @@ Result<> BackupSetDBLoader::insertUnreadableBackupRecord(const BackupRecord& rec
                    backupFolderUUID, relativePath,
                    static_cast<double>(wholeSecondsSince1970(record.creationDate.value_or(Date()))),
                    record.isComplete));
+    if (badObject)
+      TRY(db.execute("INSERT INTO absent_trees (backup_record_id, directory) VALUES (?, ?)", db.lastInsertRowId(),
+                     stringByDeletingLastPathComponent(*badObject)));
     return {};
   });
 }

@@ -43,7 +43,7 @@ class BackupSetDBLoader final {
   Result<> loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
   // For a run that uses a complete index, before it does: sees to it that the index has all records that are stored,
   // and knows which of its own are missing. It may lack some after a crash, or when it is a copy of an earlier day. It
-  // is built anew when trees that were absent are back. Usually there is nothing to do, and this costs a listing for
+  // is built anew when objects that were absent are back. Usually there is nothing to do, and this costs a listing for
   // every four months of each folder.
   Result<> loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
 
@@ -80,7 +80,7 @@ class BackupSetDBLoader final {
   Result<ItemsByName> itemsIn(const std::string& directory);
   Result<> enterUnpackedBlobs();
   Result<> enterPackFiles();
-  Result<bool> absentTreesMayBeBack(OpDelegate* opDelegate);
+  Result<bool> absentObjectsMayBeBack(OpDelegate* opDelegate);
 
   // --- Records ---
   enum class Objects { areListed, areThoseOfTheIndex };
@@ -95,7 +95,8 @@ class BackupSetDBLoader final {
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);
   Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID);
   Result<> insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
-                                        const std::string& backupFolderUUID);
+                                        const std::string& backupFolderUUID,
+                                        const std::optional<std::string>& badObject);
 
   const StorageLocationFS& slfs_;
   const std::string backupPlanUUID_;

@@ -480,6 +480,37 @@ TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhethe
   }
 }
 
+// When it was built, the set was still being copied.
+TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
+  backUp("1");
+  {
+    BackupSetWriter writer = this->writer();
+    ASSERT_TRUE(writer.putBackupRecord(record(file(writer, "large", 20'000'001), "B"), {}));
+  }
+  const auto written = content(*index_);
+  const auto files = fs_->files;
+  for (const std::string_view object : {"/treepacks/", "/blobpacks/", "/standardobjects/"})
+    for (const bool isCutShort : {false, true}) {
+      if (isCutShort && object != "/treepacks/") continue;  // only that is read
+      SCOPED_TRACE(object);
+      const auto found = std::ranges::find_if(fs_->files, [&](auto& file) { return file.first.contains(object); });
+      ASSERT_NE(found, fs_->files.end());
+      if (isCutShort)
+        found->second.resize(10);
+      else
+        fs_->files.erase(found);
+      const auto index = openIndex("copy");
+      ASSERT_TRUE(load(*index));
+      ASSERT_TRUE(load(*index, What::missingRecords));
+      EXPECT_EQ(counts_[0], 0U) << "nothing to do";
+      EXPECT_FALSE(index->directoriesOfAbsentTrees()->empty());
+      fs_->files = files;
+      ASSERT_TRUE(load(*index, What::missingRecords));
+      EXPECT_EQ(content(*index), written);
+      std::filesystem::remove_all(indexPath("copy"));
+    }
+}
+
 // The power went before the removal of its file was on the disk.
 TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
   BackupSetWriter writer = this->writer();

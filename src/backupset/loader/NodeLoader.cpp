@@ -52,9 +52,12 @@ Result<> NodeLoader::addBlobs(std::span<const BlobLoc> blobLocs, std::string_vie
     const BlobLoc& blobLoc = blobLocs[i];
     const auto dbId = dbIdForBlobLoc(blobLoc, context);
     if (!dbId && dbId.error().isNotFound())
-      return fail(dbId.error().errorWithModifiedDescription(
-          fmt::format("{}{}: object not found: {} ({}:{}-{})", context.saver.pathOfChild(child_->name), suffix,
-                      blobLoc.blobIdentifier, *blobLoc.relativePath, blobLoc.offset, blobLoc.offset + blobLoc.length)));
+      return fail(dbId.error()
+                      .errorWithModifiedDescription(fmt::format("{}{}: object not found: {} ({}:{}-{})",
+                                                                context.saver.pathOfChild(child_->name), suffix,
+                                                                blobLoc.blobIdentifier, *blobLoc.relativePath,
+                                                                blobLoc.offset, blobLoc.offset + blobLoc.length))
+                      .with(kBadObject, *blobLoc.relativePath));
     if (!dbId) return fail(dbId.error());
     if (blobLoc.isPacked)
       context.saver.addPackedBlobDbId(*dbId, nameDbId, i);
@@ -80,7 +83,7 @@ Result<> NodeLoader::loadTree(Context& context) {
       return context.saver.didFinishNode(context);
     }
   }
-  if (!read) return fail(read.error());
+  if (!read) return fail(read.error().with(kBadObject, *blobLoc.relativePath));
   const auto tree = std::make_shared<const Tree>(*std::move(read));
 
   TRY(context.saver.beginTree(name, blobLoc, tree->children().size()));

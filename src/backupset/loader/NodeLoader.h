@@ -11,6 +11,9 @@ inline bool isInVault(const BlobLoc& blobLoc) {
   return blobLoc.relativePath->starts_with("glacier:");
 }
 
+// In the error of a record that can't be loaded: the file without which it can't, or that is damaged.
+inline constexpr const char* kBadObject = "badObject";
+
 // The row of a blob that lies there, in packed_blobs or unpacked_blobs. One that is new to the index is entered, if its
 // pack or file has been listed, or is in a vault; else this is -2.
 Result<int64_t> dbIdForBlobLoc(const BlobLoc& blobLoc, DBLWorkItem::Context& context);
