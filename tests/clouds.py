@@ -20,6 +20,7 @@ import uuid
 
 import agent
 import cloudproxy
+import earliersets
 from backupset import BackupSet, Checker
 
 TESTCLOUD = ""
@@ -154,6 +155,71 @@ class Cloud:
         self.assertEqual(len(self.agent.get("/api/v1/storageLocations/all")), 1, "the deleted one")
 
 
+class RemembersListings(Cloud):
+    def test_jobs_know_what_others_changed_since_somebody_looked(self):
+        location = self.add_location()["id"]
+
+        def look(path=""):
+            items = self.agent.post("/api/v1/itemsByNameAtStorageLocation", storageLocationId=location, relativePath=path or "/")
+            for name, item in items.items():
+                if item["isDirectory"]:
+                    look(f"{path}/{name}")
+
+        def store(set_uuid):
+            self.rclone("copy", self.store / set_uuid, f"{self.remote}/{set_uuid}")
+
+        self.make_files()
+        folders = self.source / "Ordner 1", self.source / "Ordner 3"
+
+        def back_up_with_version_5(count):
+            made = earliersets.call("kiv5", self.store, *folders[:count], "--password", "secret")
+            store(made["computerUUID"])
+            return made
+
+        # Version 5 goes on, and has another folder.
+        made = back_up_with_version_5(1)
+        set_uuid = made["computerUUID"]
+        about = {"storageLocationId": location, "planUUID": set_uuid, "encryptionPassword": "secret"}
+
+        def commits():
+            return len(self.agent.post("/api/v1/kiv5Commits", bucketUUID=made["buckets"][0]["bucketUUID"], **about)["commits"])
+        self.assertEqual(commits(), 1)
+        look()
+        (folders[0] / "more").write_text("more")
+        made = back_up_with_version_5(2)
+        self.assertEqual(commits(), 2)
+        self.agent.post("/api/v1/other_backups/adopt", **about)
+        plan = next(each for each in self.agent.get("/api/v1/backups/all") if each["planUUID"] == set_uuid)
+        plan = self.agent.put("/api/v1/backups", id=plan["id"], scheduleJSON={"type": "Manual"})
+        agent.wait_for(lambda: all("finishedTime" in each for each in self.activities(plan)), "the end of one that has begun")
+        self.back_up(plan)
+        for bucket in made["buckets"]:
+            records = self.agent.post("/api/v1/backupRecords", backupFolderUUID=bucket["bucketUUID"], limit=9, **about)
+            self.assertGreater({record["creationDate"] for record in records["backupRecords"]},
+                               {commit["creationDate"] for commit in bucket["commits"]})
+
+        # Another computer backs up, and deletes its set.
+        plan = self.add_plan(location=agent.AgentTest.add_location(self))
+        set_uuid = plan["planUUID"]
+        for content in "old", "new":
+            (self.source / "changing").write_text(content)
+            self.back_up(plan)
+            store(set_uuid)
+            if content == "old":
+                look()
+        copy = self.directory / "copy"
+        activity = self.agent.post("/api/v1/backupSets/download", storageLocationId=location, backupSetUUID=set_uuid,
+                                   destination=str(copy))
+        self.assertEqual(self.wait_for_end(activity["uuid"])["errorCount"], 0)
+        self.assert_same_tree(self.store / set_uuid, copy / set_uuid)
+        look()
+        self.rclone("purge", f"{self.remote}/{set_uuid}")
+        activity = self.agent.post("/api/v1/backupSets/upload", storageLocationId=location,
+                                   backupSetPath=str(self.store / set_uuid))
+        self.assertEqual(self.wait_for_end(activity["uuid"])["errorCount"], 0)
+        self.rclone("check", self.store / set_uuid, f"{self.remote}/{set_uuid}")
+
+
 class Dropbox(Cloud, agent.AgentTest):
     add = "addDropboxStorageLocation", {"secret": "dropbox-token"}
     look_up = "accountEmailAddressForDropboxAccessToken", {"accessToken": "dropbox-token"}
@@ -162,7 +228,7 @@ class Dropbox(Cloud, agent.AgentTest):
     final = [401]
 
 
-class B2(Cloud, agent.AgentTest):
+class B2(RemembersListings, agent.AgentTest):
     key = {"keyId": "b2-key-id", "applicationKey": "b2-application-key"}
     add = "addB2StorageLocation", key | {"bucketName": "kiv-backups", "createBucket": True}
     secrets = ["b2-application-key", "account-token-", "upload-token-"]
@@ -269,7 +335,7 @@ class OneDrive(Cloud, agent.AgentTest):
         self.assert_restores(plan, "restored")
 
 
-class GoogleDrive(Cloud, agent.AgentTest):
+class GoogleDrive(RemembersListings, agent.AgentTest):
     add = "addGoogleStorageLocation", {"storageLocation": {"username": "anna@example.com"}, "password": "google-refresh"}
     secrets = ["google-refresh"] + [f"google-access-{number}" for number in range(1, 20)]
     place = "anna@example.com", "/me/Kiv Backup Data"

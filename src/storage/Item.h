@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -32,6 +33,11 @@ struct Item {
 };
 
 using ItemsByName = std::map<std::string, Item>;
+
+// When somebody opened a storage location. Of the listings that are remembered, a job believes only those of whoever
+// opened it no earlier than the job itself: no directory on the way to them is from before, either. Clients that only
+// browse believe all, which is the value {}.
+using OpeningTime = std::chrono::steady_clock::time_point;
 
 // Takes an entry of a provider's listing. One whose name would lead elsewhere when it is joined to a path is left out.
 void addListedItem(ItemsByName& items, Item item, const std::string& directoryPath);

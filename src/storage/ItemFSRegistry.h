@@ -29,6 +29,7 @@ struct StorageLocationOptions {
   bool allowExpensiveNetworkAccess = true;
   // Logs in at once: whatever key the server has is the right one from now on.
   bool acceptsFingerprint = false;
+  OpeningTime openingTime = std::chrono::steady_clock::now();
 };
 
 // One location to be opened. A provider that finds out something lasting about it sets that in the location and saves.

@@ -62,7 +62,6 @@ void Kiv5CacheJob::run() {
 
 Result<> Kiv5CacheJob::cacheIndexes() {
   const auto slfs = TRY(StorageLocationFS::open(location_, services_, this));
-  if (anew_) TRY(slfs.forgetListingsAtRelativePath(id_.packsDirectory()));
   const std::set<std::string> packs = TRY(packsAtLocation(slfs));
   const auto database = TRY(PackSetDB::open(id_));
   std::set<std::string> cached = TRY(database->packSHA1s());

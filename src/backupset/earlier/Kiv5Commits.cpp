@@ -28,7 +28,6 @@ Result<Commits> readAllKiv5Commits(const StorageLocationFS& slfs, const std::str
                                    const std::string& bucketUUID, const Decryptor& decryptor, OpDelegate* opDelegate) {
   const PackSetId trees{slfs.storageLocationId(), computerUUID, bucketUUID, "trees"};
   const std::string directory = trees.packsDirectory();
-  TRY(slfs.forgetListingsAtRelativePath(directory));
   auto items = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
   std::erase_if(items, [](const auto& item) { return !item.first.ends_with(".pack"); });
   auto read = TRY(inParallel(items, [&](const auto& item) -> Result<Commits> {

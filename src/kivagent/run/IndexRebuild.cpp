@@ -138,7 +138,6 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
 }
 
 Result<> clearSetCache(Run& run, const PreparedRun& prepared) {
-  TRY(prepared.slfs->clearItemIdCache());
   TRY(BackupSetDB::clearCache(cacheDir(run), run.request.storageLocation.providerType));
   run.agent.lasts.setPendingDBRebuildReason("backUpAndValidate", run.planDbId());
   return {};

@@ -73,18 +73,10 @@ Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
 // is made only where there is nothing else.
 Result<BackupSetVersion> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
   const StorageLocationFS& slfs = *prepared.slfs;
-  const auto list = [&] { return slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control); };
-  auto items = list();
+  const auto items = slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control);
+  if (!items && items.error().isNotFound()) return BackupSetVersion::none;
+  TRY(items);
   const auto isThere = [&](const std::string& name) { return items->contains(lastPathComponent(name)); };
-  // What is remembered may be out of date: somebody may have removed the whole set, put it into the trash, where it can
-  // still be read, or brought it back.
-  if (!items || !isThere(paths.backupConfig()) ||
-      !TRY(slfs.itemExistsAtRelativePath(paths.backupConfig(), &run.control))) {
-    TRY(slfs.forgetListingsAtRelativePath(paths.directory()));
-    items = list();
-  }
-  if (!items && !items.error().isNotFound()) return fail(items.error());
-  if (!items) return BackupSetVersion::none;
   const char* const kData[] = {"backupfolders",   "treepacks", "blobpacks", "largeblobpacks",
                                "standardobjects", "snapshots", "blobs",     "buckets"};
   const BackupSetVersion version = versionOfBackupSet(*items);

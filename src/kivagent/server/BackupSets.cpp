@@ -24,7 +24,7 @@ Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storage
 
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword) {
-  OpenedBackupSet set{TRY(server.openLocation(storageLocationDbId))};
+  OpenedBackupSet set{TRY(server.openLocation(storageLocationDbId, {.openingTime = {}}))};
   set.planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
   auto opened =
       openPlanKeySet(set.slfs, backupSetUUID, set.planDbId, server.secrets, &server.opDelegate(), encryptionPassword);

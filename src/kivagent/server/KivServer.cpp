@@ -121,9 +121,9 @@ void KivServer::prepareDirectories() {
     LOG_WARN("failed to exclude cache.noindex directory from backups: {}", marked.error());
 }
 
-Result<OpenedLocation> KivServer::openLocation(int64_t storageLocationDbId) {
+Result<OpenedLocation> KivServer::openLocation(int64_t storageLocationDbId, const StorageLocationOptions& options) {
   StorageLocation location = TRY(locations.storageLocationWithDbId(storageLocationDbId));
-  auto slfs = TRY(StorageLocationFS::open(location, storage, &opDelegate_));
+  auto slfs = TRY(StorageLocationFS::open(location, storage, &opDelegate_, options));
   return OpenedLocation{std::move(location), std::move(slfs)};
 }
 

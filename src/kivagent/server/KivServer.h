@@ -63,7 +63,7 @@ class KivServer final : public CacheHost, private BackupPlanListener {
 
   // For work that a client waits for: it ends with the agent.
   OpDelegate& opDelegate() { return opDelegate_; }
-  Result<OpenedLocation> openLocation(int64_t storageLocationDbId);
+  Result<OpenedLocation> openLocation(int64_t storageLocationDbId, const StorageLocationOptions& options = {});
 
   Result<std::vector<BackupPlan>> allBackupPlans() override { return plans.allBackupPlans(); }
   Result<std::vector<StorageLocation>> allStorageLocations() override { return locations.allStorageLocations(); }

@@ -135,7 +135,7 @@ Result<> deleteStorageLocation(KivServer& server, int64_t storageLocationDbId) {
 
 Result<Json> itemsByNameAtStorageLocation(KivServer& server, int64_t storageLocationDbId,
                                           const std::string& relativePath) {
-  const auto opened = TRY(server.openLocation(storageLocationDbId));
+  const auto opened = TRY(server.openLocation(storageLocationDbId, {.openingTime = {}}));
   const auto items = TRY(opened.slfs.itemsByNameInDirectoryWithRelativePath(relativePath, &server.opDelegate()));
   Json listing = Json::object();
   for (const auto& [name, item] : items) listing[name] = item.toJSON();
@@ -172,7 +172,7 @@ Result<Json> storageLocationSecretsJSON(KivServer& server, int64_t storageLocati
 }
 
 Result<Json> oauthTokenIsValidJSON(KivServer& server, int64_t storageLocationDbId) {
-  const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
+  const auto [location, slfs] = TRY(server.openLocation(storageLocationDbId, {.openingTime = {}}));
   std::optional<Error> refusal;
   const bool isValid = TRY(slfs.oauthTokenIsValidAtPath(location.path.value_or("/"), refusal));
   Json object{{"isValid", isValid}};

@@ -216,7 +216,6 @@ Result<Json> backupSummariesByBackupSetUUID(KivServer& server, StorageLocation l
   if (isPremium && !location.username) return Json::object();
   OpDelegate* const opDelegate = &server.opDelegate();
   const auto slfs = TRY(StorageLocationFS::open(location, server.storage, opDelegate));
-  TRY(slfs.clearItemIdCache());
   auto items = slfs.itemsByNameInDirectoryWithRelativePath("/", opDelegate);
   const auto isNotYetKnown = [&] { return isPremium && !items && items.error().code() == 401; };
   if (isNotYetKnown()) {

@@ -69,7 +69,6 @@ void removeFiles(const StorageLocationFS& slfs, const BackupSetPaths& paths, con
 Result<> writeFiles(KivServer& server, const StorageLocationFS& slfs, const BackupPlan& plan, const Files& files) {
   const BackupSetPaths paths(plan.planUUID);
   const auto lease = server.locks.tryLease(slfs.storageLocationId(), plan.planUUID);
-  TRY(slfs.forgetListingsAtRelativePath(paths.directory()));  // what fails here is removed again, with the directory
   const auto items = TRY(slfs.itemsByNameIfPresent(paths.directory(), &server.opDelegate()));
   if (!lease || !items.empty())
     return failure(fmt::format("The storage location has a backup set {} already.", plan.planUUID));

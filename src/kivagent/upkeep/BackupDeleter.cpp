@@ -22,7 +22,6 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
     return fail(errorDomain, -1, "The backup set is in use by a restore or a download.");
 
   const BackupSetPaths paths(request_.backupSetUUID);
-  TRY(slfs.forgetListingsAtRelativePath(paths.directory()));  // what they lack would stay
   ItemsByName items = TRY(slfs.itemsByNameIfPresent(paths.directory(), &job_));
   if (items.erase(lastPathComponent(paths.backupConfig())))
     TRY(unlessGone(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_)));

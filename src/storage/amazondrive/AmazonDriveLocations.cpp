@@ -12,7 +12,8 @@ void registerAmazonDriveLocations(ItemFSRegistry& registry, CloudServices& servi
         const StorageLocation& location = request.location;
         auto drive = TRY(AmazonDrive::open(services, request.options, request.password.value_or(""), location.dbId,
                                            request.opDelegate));
-        return OpenedItemFS{.itemFS = TRY(IdDrive::open(std::move(drive), services.clock, caches, location.dbId)),
+        return OpenedItemFS{.itemFS = TRY(IdDrive::open(std::move(drive), services.clock, caches, location.dbId,
+                                                        request.options.openingTime)),
                             .pathPrefix = location.path.value_or("")};
       },
       [&](ItemFSRequest& request, const Json& params) {

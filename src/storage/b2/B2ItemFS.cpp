@@ -8,17 +8,17 @@ Result<ItemsByName> B2ItemFS::items(const std::string& directory, OpDelegate* op
   TRY(shouldContinue(opDelegate));
   if (!cache_) return b2_.itemsByNameInDirectory(directory, opDelegate);
   const auto isKnown = [](const auto& items) { return items || items.error().code() != ItemDB::kNotLoaded; };
-  auto known = cache_->itemsByNameInDirectory(directory);
+  auto known = cache_->itemsByNameInDirectory(directory, opened_);
   if (isKnown(known)) return known;
   if (directory != "/") TRY(items(stringByDeletingLastPathComponent(directory), opDelegate));
 
   const auto lock = TRY(cache_->lockDirectory(directory, opDelegate));
-  known = cache_->itemsByNameInDirectory(directory);
+  known = cache_->itemsByNameInDirectory(directory, opened_);
   if (isKnown(known)) return known;  // somebody else was faster
   TRY(cache_->willListDirectory(directory));
   auto listed = TRY(b2_.itemsByNameInDirectory(directory, opDelegate));
   if (listed.empty()) return listed;  // there is no such directory, and the one above must not show it
-  const auto stored = cache_->setItemsByName(listed, directory);
+  const auto stored = cache_->setItemsByName(listed, directory, opened_);
   if (!stored && !stored.error().isNotFound()) return fail(stored.error());  // not found: out of date already
   return listed;
 }

@@ -14,7 +14,7 @@ class B2ItemFS final : public ItemFS {
   // Without a cache, for a location that isn't saved yet, the service is always asked.
   B2ItemFS(CloudServices& services, const StorageLocationOptions& options, const std::string& keyId,
            const std::string& applicationKey, std::shared_ptr<ItemDB> cache)
-      : b2_(services, options, keyId, applicationKey), cache_(std::move(cache)) {}
+      : b2_(services, options, keyId, applicationKey), opened_(options.openingTime), cache_(std::move(cache)) {}
 
   std::string errorDomain() const override { return "B2ItemFSErrorDomain"; }
   Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
@@ -41,6 +41,7 @@ class B2ItemFS final : public ItemFS {
   Result<> forgetListingsAbove(const std::string& path);
 
   B2 b2_;
+  const OpeningTime opened_;
   const std::shared_ptr<ItemDB> cache_;
 };
 

@@ -18,17 +18,18 @@ std::string parentOf(const std::string& path) {
 }  // namespace
 
 Result<std::unique_ptr<IdDrive>> IdDrive::open(std::unique_ptr<IdDriveService> service, CloudClock& clock,
-                                               ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId) {
+                                               ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId,
+                                               OpeningTime openingTime) {
   std::shared_ptr<ItemIdCache> cache =
       storageLocationDbId ? TRY(caches.cache(*storageLocationDbId)) : TRY(ItemIdCache::open(0));
-  return std::unique_ptr<IdDrive>(new IdDrive(std::move(service), clock, std::move(cache)));
+  return std::unique_ptr<IdDrive>(new IdDrive(std::move(service), clock, std::move(cache), openingTime));
 }
 
 // --- Paths and ids ---
 
 Result<ItemIdCache::ItemId> IdDrive::itemIdForPath(const std::string& path, OpDelegate* opDelegate) {
   if (const auto id = service_->fixedId(path)) return ItemIdCache::ItemId{*id, true};
-  if (const auto known = TRY(cache_->itemIdForPath(path))) return *known;
+  if (const auto known = TRY(cache_->itemIdForPath(path, opened_))) return *known;
   // What others do to the cache meanwhile doesn't matter: the listing is from after this was asked.
   const ItemsByName siblings = TRY(list(parentOf(path), opDelegate));
   const auto found = siblings.find(lastPathComponent(path));
@@ -39,14 +40,14 @@ Result<ItemIdCache::ItemId> IdDrive::itemIdForPath(const std::string& path, OpDe
 Result<ItemsByName> IdDrive::list(const std::string& path, OpDelegate* opDelegate) {
   const auto lock = TRY(cache_->lockPath(path, opDelegate));
   for (std::string staleId;;) {
-    if (auto known = TRY(cache_->itemsByNameInDirectory(path))) return *std::move(known);
+    if (auto known = TRY(cache_->itemsByNameInDirectory(path, opened_))) return *std::move(known);
     const auto directory = TRY(itemIdForPath(path, opDelegate));
     if (!directory.isDirectory) return failure(path + " is not a directory");
     TRY(cache_->willListDirectory(path));
     auto listing = service_->itemsInFolder({directory.itemId, path}, opDelegate);
     if (listing) {
       TRY(complete(*listing, path, opDelegate));
-      return cache_->setItemsByName(*listing, path);
+      return cache_->setItemsByName(*listing, path, opened_);
     }
     if (!listing.error().isNotFound() || service_->fixedId(path) || directory.itemId == staleId)
       return fail(listing.error());
@@ -70,7 +71,7 @@ Result<> IdDrive::complete(ItemIdCache::Listing& listing, const std::string& pat
 
 Result<> IdDrive::doubtAbsence(const std::string& path) {
   for (std::string at = path; !service_->fixedId(at); at = parentOf(at)) {
-    const auto known = cache_->itemIdForPath(at);
+    const auto known = cache_->itemIdForPath(at, opened_);
     if (!known && known.error().isNotFound()) return cache_->forgetListing(parentOf(at));
     if (TRY(known)) return {};
   }
@@ -78,7 +79,7 @@ Result<> IdDrive::doubtAbsence(const std::string& path) {
 }
 
 Result<> IdDrive::lookAgain(const std::string& path, const std::string& itemId) {
-  const auto known = cache_->itemIdForPath(path);
+  const auto known = cache_->itemIdForPath(path, opened_);
   if (known && *known && (*known)->itemId != itemId) return {};  // somebody here has replaced it
   LOG_INFO("{} item id {} for {} not found; refreshing cached listing of {}", service_->traits().name, itemId, path,
            parentOf(path));

@@ -61,7 +61,8 @@ class IdDrive final : public ItemFS {
  public:
   // With the cache that the location shares. One that isn't saved yet has one for itself, which begins empty.
   static Result<std::unique_ptr<IdDrive>> open(std::unique_ptr<IdDriveService> service, CloudClock& clock,
-                                               ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId);
+                                               ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId,
+                                               OpeningTime openingTime);
 
   std::string errorDomain() const override { return std::string(service_->traits().itemFSErrorDomain); }
   Result<ItemsByName> itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
@@ -86,8 +87,9 @@ class IdDrive final : public ItemFS {
   Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) override;
 
  private:
-  IdDrive(std::unique_ptr<IdDriveService> service, CloudClock& clock, std::shared_ptr<ItemIdCache> cache)
-      : service_(std::move(service)), clock_(clock), cache_(std::move(cache)) {}
+  IdDrive(std::unique_ptr<IdDriveService> service, CloudClock& clock, std::shared_ptr<ItemIdCache> cache,
+          OpeningTime opened)
+      : service_(std::move(service)), clock_(clock), cache_(std::move(cache)), opened_(opened) {}
   std::unexpected<Error> failure(std::string text, int64_t code = -1) const {
     return fail(service_->traits().errorDomain, code, std::move(text));
   }
@@ -109,6 +111,7 @@ class IdDrive final : public ItemFS {
   const std::unique_ptr<IdDriveService> service_;
   CloudClock& clock_;
   const std::shared_ptr<ItemIdCache> cache_;
+  const OpeningTime opened_;
 };
 
 }  // namespace kiv

@@ -12,7 +12,7 @@ namespace kiv {
 inline std::unique_ptr<ItemFS> openIdDrive(std::unique_ptr<IdDriveService> service, CloudClock& clock) {
   static std::atomic<int64_t> count = 0;
   ItemIdCacheFactory caches;
-  return IdDrive::open(std::move(service), clock, caches, ++count + int64_t{::getpid()} * 1'000).value();
+  return IdDrive::open(std::move(service), clock, caches, ++count + int64_t{::getpid()} * 1'000, {}).value();
 }
 
 }  // namespace kiv

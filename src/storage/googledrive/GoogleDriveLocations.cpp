@@ -32,7 +32,8 @@ void registerGoogleDriveLocations(ItemFSRegistry& registry, CloudServices& servi
             GoogleDrive::Account{location.username.value_or(""), request.password.value_or(""),
                                  location.oauthClientName.value_or("")},
             path);
-        return OpenedItemFS{.itemFS = TRY(IdDrive::open(std::move(drive), services.clock, caches, location.dbId)),
+        return OpenedItemFS{.itemFS = TRY(IdDrive::open(std::move(drive), services.clock, caches, location.dbId,
+                                                        request.options.openingTime)),
                             .pathPrefix = path};
       },
       describe);

@@ -229,8 +229,8 @@ TEST_F(GoogleDriveTest, MakesNoTwinsWhenAReplyIsLost) {
 TEST_F(GoogleDriveTest, KeepsLocationsApartThatAreNotYetSaved) {
   GoogleDrivePlace other;
   ItemIdCacheFactory caches;
-  const auto first = IdDrive::open(place_.drive(), place_.clock, caches, {}).value();
-  const auto second = IdDrive::open(other.drive(), other.clock, caches, {}).value();
+  const auto first = IdDrive::open(place_.drive(), place_.clock, caches, {}, {}).value();
+  const auto second = IdDrive::open(other.drive(), other.clock, caches, {}, {}).value();
   ASSERT_TRUE(create("x", "a"));
   EXPECT_EQ(first->itemsByNameInDirectory(place_.path(), false, nullptr)->size(), 1);
   EXPECT_EQ(second->itemsByNameInDirectory(place_.path(), false, nullptr)->size(), 0);

@@ -10,9 +10,10 @@ namespace {
 
 const CacheSchema kSchema = {
     .fileName = "item.db",
-    .version = 2,
+    .version = 3,
     .tables = {"items", "directories"},
-    .statements = {"CREATE TABLE directories (id INTEGER PRIMARY KEY AUTOINCREMENT, path TEXT NOT NULL)",
+    .statements = {"CREATE TABLE directories (id INTEGER PRIMARY KEY AUTOINCREMENT, path TEXT NOT NULL, "
+                   "opened INTEGER)",
                    "CREATE UNIQUE INDEX directories_path ON directories(path)",
                    "CREATE TABLE items (id INTEGER PRIMARY KEY AUTOINCREMENT, directory_id INTEGER NOT NULL, "
                    "item_id TEXT, name TEXT NOT NULL, is_directory INTEGER NOT NULL, file_size INTEGER, "
@@ -52,17 +53,16 @@ Result<std::unique_ptr<ItemDB>> ItemDB::open(int64_t storageLocationDbId) {
   return cache;
 }
 
-Result<ItemsByName> ItemDB::itemsByNameInDirectory(const std::string& path) {
+Result<ItemsByName> ItemDB::itemsByNameInDirectory(const std::string& path, OpeningTime opened) {
   return database_->inTransaction([&](Connection& db) -> Result<ItemsByName> {
-    const auto directoryId = idForDirectory(db, path);
-    if (!directoryId && directoryId.error().isNotFound())
-      return fail(errorDomain, kNotLoaded, "cache not loaded for " + path);
-    if (!directoryId) return fail(directoryId.error());
+    auto directory = TRY(
+        db.query("SELECT id FROM directories WHERE path = ? AND opened >= ?", path, opened.time_since_epoch().count()));
+    if (!TRY(directory.next())) return fail(errorDomain, kNotLoaded, "cache not loaded for " + path);
     ItemsByName items;
     auto row =
         TRY(db.query("SELECT item_id, name, is_directory, file_size, file_last_modified, created_date, storage_class, "
                      "checksum FROM items WHERE directory_id = ?",
-                     *directoryId));
+                     directory.integer(0)));
     while (TRY(row.next()))
       items[row.text(1)] = {.name = row.text(1),
                             .itemId = row.text(0),
@@ -83,12 +83,13 @@ Result<> ItemDB::willListDirectory(const std::string& path) {
   });
 }
 
-Result<> ItemDB::setItemsByName(const ItemsByName& items, const std::string& directoryPath) {
+Result<> ItemDB::setItemsByName(const ItemsByName& items, const std::string& directoryPath, OpeningTime opened) {
   return database_->inTransaction([&](Connection& db) -> Result<> {
     if (!listed_.erase(directoryPath)) return fail(errorDomain, -2, directoryPath + " has changed since it was listed");
     auto directoryId = idForDirectory(db, directoryPath);
     if (!directoryId && directoryId.error().isNotFound()) directoryId = insertDirectory(db, directoryPath);
     const int64_t id = TRY(directoryId);
+    TRY(db.execute("UPDATE directories SET opened = ? WHERE id = ?", opened.time_since_epoch().count(), id));
     TRY(db.execute("DELETE FROM items WHERE directory_id = ?", id));
     for (const auto& [name, item] : items) TRY(saveItem(db, item, id));
     return {};

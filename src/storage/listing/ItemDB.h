@@ -23,12 +23,13 @@ class ItemDB final {
 
   static Result<std::unique_ptr<ItemDB>> open(int64_t storageLocationDbId);
 
-  Result<ItemsByName> itemsByNameInDirectory(const std::string& path);  // kNotLoaded when it was never stored
+  // kNotLoaded when no listing was stored that may be believed.
+  Result<ItemsByName> itemsByNameInDirectory(const std::string& path, OpeningTime opened = {});
   // Called before the provider is asked.
   Result<> willListDirectory(const std::string& path);
   // Replaces a listing. That of the directory above must be there, and no change been told since the provider was
   // asked, or this is -2.
-  Result<> setItemsByName(const ItemsByName& items, const std::string& directoryPath);
+  Result<> setItemsByName(const ItemsByName& items, const std::string& directoryPath, OpeningTime opened = {});
   // Adds an entry to the listing of its directory, or replaces it. Without that listing it is -2.
   Result<> setItem(const Item& item, const std::string& path);
   Result<> removeItemIfDirectoryIsLoaded(const std::string& path);

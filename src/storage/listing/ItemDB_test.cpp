@@ -68,6 +68,18 @@ TEST(ItemDBTest, KeepsWholeListings) {
   EXPECT_TRUE(!isLoaded("/") && !isLoaded("/a0")) << "nobody knows what happened since";
 }
 
+TEST(ItemDBTest, AJobBelievesOnlyListingsOfThoseWhoCameAfterIt) {
+  auto cache = ItemDB::open(8).value();
+  const OpeningTime job = std::chrono::steady_clock::now();
+  for (const bool isLater : {false, true}) {
+    ASSERT_TRUE(cache->willListDirectory("/"));
+    ASSERT_TRUE(
+        cache->setItemsByName({}, "/", isLater ? job + std::chrono::seconds(1) : job - std::chrono::seconds(1)));
+    EXPECT_EQ(cache->itemsByNameInDirectory("/", job).has_value(), isLater);
+    EXPECT_TRUE(cache->itemsByNameInDirectory("/")) << "for a client";
+  }
+}
+
 TEST(ItemDBTest, StoresNoListingFromBeforeAChange) {
   auto cache = ItemDB::open(8).value();
   const std::function<Result<>()> changes[] = {

@@ -12,14 +12,14 @@ namespace {
 
 const CacheSchema kSchema = {
     .fileName = "itemIdCache.db",
-    .version = 6,
+    .version = 7,
     .tables = {"items", "loaded_directories"},
     .statements = {
         "CREATE TABLE items (path TEXT NOT NULL PRIMARY KEY, directory TEXT NOT NULL, item_id TEXT NOT NULL, "
         "is_directory INTEGER NOT NULL, file_size INTEGER, file_last_modified DATETIME, checksum TEXT, "
         "made DATETIME)",  // when it was made here, if it was
         "CREATE INDEX items_directory ON items(directory)", "CREATE INDEX items_made ON items(made)",
-        "CREATE TABLE loaded_directories (path TEXT NOT NULL PRIMARY KEY, until DATETIME)"}};
+        "CREATE TABLE loaded_directories (path TEXT NOT NULL PRIMARY KEY, opened INTEGER NOT NULL, until DATETIME)"}};
 
 std::string directoryOf(const std::string& path) {
   return stringByDeletingLastPathComponent(path);
@@ -55,9 +55,10 @@ Result<ItemsByName> itemsIn(Connection& db, const std::string& directory) {
   return items;
 }
 
-Result<bool> isLoaded(Connection& db, const std::string& directory) {
-  auto row = TRY(
-      db.query("SELECT 1 FROM loaded_directories WHERE path = ? AND (until IS NULL OR until > ?)", directory, now()));
+Result<bool> isLoaded(Connection& db, const std::string& directory, OpeningTime opened) {
+  auto row =
+      TRY(db.query("SELECT 1 FROM loaded_directories WHERE path = ? AND opened >= ? AND (until IS NULL OR until > ?)",
+                   directory, opened.time_since_epoch().count(), now()));
   return row.next();
 }
 
@@ -87,16 +88,16 @@ Result<ItemIdCache::PathLock> ItemIdCache::lockPath(const std::string& path, OpD
 
 // --- Looking up ---
 
-Result<std::optional<ItemsByName>> ItemIdCache::itemsByNameInDirectory(const std::string& path) {
+Result<std::optional<ItemsByName>> ItemIdCache::itemsByNameInDirectory(const std::string& path, OpeningTime opened) {
   return database_->inDatabase([&](Connection& db) -> Result<std::optional<ItemsByName>> {
-    if (!TRY(isLoaded(db, path))) return std::nullopt;
+    if (!TRY(isLoaded(db, path, opened))) return std::nullopt;
     return itemsIn(db, path);
   });
 }
 
-Result<std::optional<ItemIdCache::ItemId>> ItemIdCache::itemIdForPath(const std::string& path) {
+Result<std::optional<ItemIdCache::ItemId>> ItemIdCache::itemIdForPath(const std::string& path, OpeningTime opened) {
   return database_->inDatabase([&](Connection& db) -> Result<std::optional<ItemId>> {
-    if (!TRY(isLoaded(db, directoryOf(path)))) return std::nullopt;
+    if (!TRY(isLoaded(db, directoryOf(path), opened))) return std::nullopt;
     auto row = TRY(db.query("SELECT item_id, is_directory FROM items WHERE path = ?", path));
     if (!TRY(row.next())) return fail(errorDomain, -2, fmt::format("Item {} not found", path));
     return ItemId{row.text(0), row.integer(1) != 0};
@@ -129,7 +130,8 @@ Result<> ItemIdCache::willListDirectory(const std::string& path) {
   });
 }
 
-Result<ItemsByName> ItemIdCache::setItemsByName(const Listing& listing, const std::string& directoryPath) {
+Result<ItemsByName> ItemIdCache::setItemsByName(const Listing& listing, const std::string& directoryPath,
+                                                OpeningTime opened) {
   return database_->inTransaction([&](Connection& db) -> Result<ItemsByName> {
     const auto noted = beingListed_.extract(directoryPath);
     const BeingListed since = noted ? noted.mapped() : BeingListed();
@@ -151,7 +153,8 @@ Result<ItemsByName> ItemIdCache::setItemsByName(const Listing& listing, const st
       TRY(put(db, item, path, {}));
     }
     if (!since.isForgotten)
-      TRY(db.execute("INSERT OR REPLACE INTO loaded_directories (path, until) VALUES (?, ?)", directoryPath,
+      TRY(db.execute("INSERT OR REPLACE INTO loaded_directories (path, opened, until) VALUES (?, ?, ?)", directoryPath,
+                     opened.time_since_epoch().count(),
                      listing.isFinal ? std::nullopt : std::optional(now() + kMostLateness)));
     LOG_DEBUG("cached {} item(s) for {}", listing.items.size(), directoryPath);
     return itemsIn(db, directoryPath);

@@ -47,16 +47,17 @@ class ItemIdCache final {
   // find the result. Whoever holds a path may go on to those above it, never to those below.
   Result<PathLock> lockPath(const std::string& path, OpDelegate* opDelegate);
 
-  // Nothing: the directory's listing is not known, so only the provider can tell. An item that is not there is -2.
-  Result<std::optional<ItemsByName>> itemsByNameInDirectory(const std::string& path);
-  Result<std::optional<ItemId>> itemIdForPath(const std::string& path);
+  // Nothing: no listing of the directory is known that may be believed, so only the provider can tell. An item that is
+  // not there is -2.
+  Result<std::optional<ItemsByName>> itemsByNameInDirectory(const std::string& path, OpeningTime opened = {});
+  Result<std::optional<ItemId>> itemIdForPath(const std::string& path, OpeningTime opened = {});
   // What was made here so lately that the provider's listing may lack it. Also the directories in which that lies.
   Result<std::vector<Item>> newItemsInDirectory(const std::string& path);
 
   // Before a provider is asked for a listing. What changes here until setItemsByName() is newer than the listing.
   Result<> willListDirectory(const std::string& path);
   // Answers what is in the directory now. It stays known unless somebody has forgotten it since willListDirectory().
-  Result<ItemsByName> setItemsByName(const Listing& listing, const std::string& directoryPath);
+  Result<ItemsByName> setItemsByName(const Listing& listing, const std::string& directoryPath, OpeningTime opened = {});
   // Adds what was made at the provider. Answers the identifier that the path has now: the old one if it had any.
   Result<std::string> insertItem(Item item, const std::string& path);
   // The same for a file that takes the place of what was there.

@@ -147,6 +147,17 @@ TEST_F(ItemIdCacheTest, AsksAgainWhenAListingIsForgottenWhileItIsFetched) {
   EXPECT_EQ(idOf("/a/b"), "?");
 }
 
+TEST_F(ItemIdCacheTest, AJobBelievesOnlyListingsOfThoseWhoCameAfterIt) {
+  const OpeningTime job = std::chrono::steady_clock::now();
+  for (const bool isLater : {false, true}) {
+    const OpeningTime other = isLater ? job + std::chrono::seconds(1) : job - std::chrono::seconds(1);
+    ASSERT_TRUE(cache_->setItemsByName(listing({file("a", "1")}), "/", other));
+    EXPECT_EQ(cache_->itemsByNameInDirectory("/", job)->has_value(), isLater);
+    EXPECT_EQ(cache_->itemIdForPath("/a", job)->has_value(), isLater);
+    EXPECT_EQ(idOf("/a"), "1") << "for a client";
+  }
+}
+
 TEST_F(ItemIdCacheTest, BeginsAnewWhenItCannotReadWhatIsThere) {
   const std::string path = directory_ + "/itemIdCache.db";
   const auto fill = [&] { ASSERT_TRUE(cache_->setItemsByName(listing({file("a", "1")}), "/")); };

@@ -13,9 +13,9 @@ void registerPCloudLocations(ItemFSRegistry& registry, CloudServices& services, 
   registry.add(
       "pcloud",
       [&services, &caches, client](ItemFSRequest& request) -> Result<OpenedItemFS> {
-        return OpenedItemFS{
-            .itemFS = TRY(IdDrive::open(client(request), services.clock, caches, request.location.dbId)),
-            .pathPrefix = request.location.path.value_or("")};
+        return OpenedItemFS{.itemFS = TRY(IdDrive::open(client(request), services.clock, caches, request.location.dbId,
+                                                        request.options.openingTime)),
+                            .pathPrefix = request.location.path.value_or("")};
       },
       [client](ItemFSRequest& request, const Json& params) {
         return describeDrive(request, params, [&] { return client(request)->accountEmailAddress(nullptr); });
