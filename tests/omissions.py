@@ -44,7 +44,7 @@ class OmissionTest(agent.AgentTest):
     def begin(self, plan, mode=None):
         number = len(self.activities(plan))
         self.agent.post("/api/v1/backups/start", backupPlanId=plan["id"], validate=mode == "validate",
-                        applyRetentionRulesOnly=False, cleanupOnly=mode == "cleanup")
+                        applyRetentionRulesOnly=mode == "thin", cleanupOnly=mode == "cleanup")
         wait_for(lambda: len(self.activities(plan)) > number, "the start of a run")
         return self.activities(plan)[0]
 
@@ -651,6 +651,19 @@ class BackupDisks(MountingTest):
 
 
 class AbsentPacks(OmissionTest):
+    def setUp(self):
+        self.clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
+        self.clock.truncate(10_000)
+        self.environment = {"LD_PRELOAD": str(pathlib.Path(agent.PROGRAM).parents[1] / "libmovedclock.so"),
+                            "MOVED_CLOCK": self.clock.name}
+        self.addCleanup(setattr, Agent, "clock_error", 0)
+        super().setUp()
+
+    def move_clock(self, days):
+        """To so many days ahead of this computer's."""
+        self.clock.write(struct.pack("qq", time.time_ns(), days * 86_400 * 10**9))
+        Agent.clock_error = days * 86_400
+
     def test_clean_up_waits_for_trees_as_long_as_records_need_them(self):
         for comes_back in True, False:
             with self.subTest(comes_back):
@@ -717,18 +730,53 @@ class AbsentPacks(OmissionTest):
                 for name in "kept", "directory/kept", "gone/kept", "directory/stays", "directory/meanwhile":
                     self.assertEqual(self.restored(plan, path=f"/{name}").read_text(), name)
 
-    def test_what_is_lost_for_good_is_told_and_ends_no_backups(self):
-        for packs, count in ("treepacks", 1), ("treepacks", 2), ("blobpacks", 1):  # the first has the deleted directory
-            with self.subTest(f"{count} {packs}"):
-                plan = self.plan_with_kept_files()
-                for path in sorted(self.files(plan, f"{packs}/*/*"), key=os.path.getmtime)[:count]:
-                    path.unlink()
-                self.write("directory/new")
-                self.assertIn("the next run tries again", "".join(self.run_plan(plan, "validate")))
-                self.assert_stored(plan)
-                self.assertIn("only earlier records have them", "".join(self.run_plan(plan)))
-                self.assertEqual(self.run_plan(plan), [])
-                self.assertTrue((self.restored(plan) / "directory/new").exists())
+    def test_kept_files_wait_some_days_for_a_pack_and_only_what_is_lost_is_given_up(self):
+        for packs, number, lost in (("treepacks", 0, ["directory/inner/kept"]), ("blobpacks", 0, ["directory/inner/kept"]),
+                                    ("blobpacks", 1, ["directory/later", "later"])):
+            for comes_back in True, False:
+                with self.subTest(f"{packs} {number} {comes_back}"):
+                    self.move_clock(days=0)
+                    shutil.rmtree(self.source)
+                    self.write("directory/inner/kept")
+                    plan = self.add_plan(keepDeletedFiles=True, retainAll=False, retainHours=1, retainDays=0, retainWeeks=0,
+                                         retainMonths=0)
+                    self.back_up(plan)
+                    kept = ["directory/inner/kept", "directory/later", "later"]
+                    for name in kept[1:]:
+                        self.write(name)
+                    self.back_up(plan)
+                    pack = sorted(self.files(plan, f"{packs}/*/*"), key=os.path.getmtime)[number]
+                    shutil.rmtree(self.source / "directory")
+                    (self.source / "later").unlink()
+                    self.write("stays")
+                    self.back_up(plan)
+
+                    with self.away([pack]):
+                        self.assertIn("the next run tries again", "".join(self.run_plan(plan, "validate")))
+                        self.assertEqual(self.run_plan(plan, "thin"), [])
+                        self.move_clock(days=5)
+                        self.assertIn("the next run tries again", "".join(self.run_plan(plan)))
+                        self.assertEqual(self.run_plan(plan, "thin"), [])
+                        if not comes_back:
+                            self.move_clock(days=8)
+                            self.assertIn("only earlier records have them", "".join(self.run_plan(plan)))
+                            kept = [name for name in kept if name not in lost]
+                            self.assertEqual(self.run_plan(plan), [])
+                    self.run_plan(plan)  # which may only learn that the pack is back
+                    self.assertEqual(self.run_plan(plan), [])
+                    self.assertEqual(self.newest_files(plan), {"stays", *kept})
+
+    def newest_files(self, plan):
+        """Deleted ones, too, whose content must be there."""
+        backup_set = BackupSet(self.store / plan["planUUID"])
+
+        def below(path, node):
+            if not node.get("treeBlobLoc"):
+                self.assertEqual(b"".join(map(backup_set.blob, node["dataBlobLocs"])), path.encode())
+                return {path}
+            _, children = backupset.read_tree(backup_set.blob(node["treeBlobLoc"]))
+            return {file for name, child in children.items() for file in below(f"{path}/{name}".strip("/"), child)}
+        return below("", backup_set.newest_complete_record()["node"])
 
     def plan_with_kept_files(self):
         shutil.rmtree(self.source)

@@ -39,6 +39,10 @@ int64_t BackupRecord::maxErrorSeverity() const {
   return severity;
 }
 
+bool BackupRecord::needsEarlierRecords() const {
+  return backupRecordErrors && std::ranges::any_of(*backupRecordErrors, &BackupRecordError::needsEarlierRecords);
+}
+
 std::string BackupRecord::relativePath() const {
   return BackupSetPaths(backupPlanUUID).backupRecord(backupFolderUUID, creationDate.value_or(Date()));
 }

@@ -44,6 +44,7 @@ struct BackupRecord {
 
   uint64_t errorCount() const;
   int64_t maxErrorSeverity() const;  // 0 without errors
+  bool needsEarlierRecords() const;  // for what the next backup takes from them; unknown when read without errors
   std::string relativePath() const;  // in the storage location; two records of one second have one path
   std::optional<Date> objectLockRetainUntilDate() const;
 

@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "backupset/format/BackupRecord.h"
@@ -189,6 +190,7 @@ class BackupSetDB final {
   // The same holds while a tree or record refers to a tree that was absent when it was loaded. These are the directories
   // in which the packs of such trees should be, and other files without which a record can't be read.
   Result<std::vector<std::string>> directoriesOfAbsentTrees();
+  Result<std::unordered_set<std::string>> identifiersOfTreesAboveAbsentOnes();
   Result<BackupRecordTotals> backupRecordTotals();
   // The size of all pack files and standalone blobs.
   Result<uint64_t> totalStoredBytes();

@@ -109,6 +109,17 @@ Result<std::vector<std::string>> BackupSetDB::directoriesOfAbsentTrees() {
   });
 }
 
+Result<std::unordered_set<std::string>> BackupSetDB::identifiersOfTreesAboveAbsentOnes() {
+  const auto identifiers = TRY(inDatabase([](Connection& db) {
+    return allRows(
+        db.query("WITH RECURSIVE above(id) AS (SELECT tree_id FROM absent_trees WHERE tree_id IS NOT NULL "
+                 "UNION SELECT referring_tree_id FROM tree_tree_refs JOIN above ON referred_to_tree_id = id) "
+                 "SELECT blob_identifier FROM trees WHERE id IN above"),
+        [](const Statement& row) { return row.text(0); });
+  }));
+  return std::unordered_set<std::string>(identifiers.begin(), identifiers.end());
+}
+
 Result<uint64_t> BackupSetDB::totalStoredBytes() {
   return number(*this, "SELECT ifnull((SELECT SUM(length) FROM pack_files), 0) + "
                        "ifnull((SELECT SUM(length) FROM unpacked_blobs), 0)");

@@ -103,6 +103,21 @@ Result<std::optional<std::string>> BackupRecordReader::relativePathOfLatestBacku
   return path;
 }
 
+Result<Date> BackupRecordReader::beginOfNeededRecords(const std::string& backupFolderUUID,
+                                                      OpDelegate* opDelegate) const {
+  Date begin = Date::max();
+  const Visit visit = [&](const std::string& relativePath, Date created) -> Result<bool> {
+    const auto record = backupRecordWithRelativePath(relativePath, true, opDelegate);
+    TRY(shouldContinue(opDelegate));
+    if (!record) return true;
+    const bool needsOthers = record->needsEarlierRecords();
+    if (needsOthers || begin != Date::max()) begin = created;
+    return needsOthers || !record->isComplete;
+  };
+  TRY(visitRecordFiles(backupFolderUUID, opDelegate, visit));
+  return begin;
+}
+
 // --- Reading ---
 
 Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std::string& relativePath,

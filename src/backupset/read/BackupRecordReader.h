@@ -56,6 +56,9 @@ class BackupRecordReader final {
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
   Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
+  // The date of the oldest record from which the next backup takes what the last ones lack. Mostly they lack nothing,
+  // and it is never.
+  Result<Date> beginOfNeededRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
 
  private:
   using Visit = std::function<Result<bool>(const std::string& relativePath, Date created)>;

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "backupset/format/BackupRecord.h"
@@ -70,7 +72,8 @@ class BackupRunnerFolder final {
   bool noChangesSinceLastCompleteBackupRecord = false;
   // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;
-  bool isSecondTryToKeep = false;
+  std::map<std::string, Date> notKeptSince;              // what the last backups could not keep, by local path
+  std::unordered_set<std::string> treesAboveAbsentOnes;  // their identifiers
   // Where directories were moved or renamed since it was gone through.
   ChangedDirSet movedDirs;
   // When it is gone through once more: the only places that must be read.

@@ -1,20 +1,83 @@
 #include "kivagent/run/KeptFiles.h"
 
 #include <algorithm>
+#include <map>
+
+#include "backupset/index/BlobIndex.h"
+#include "core/base/Text.h"
+#include "kivagent/run/BackupItemWorker.h"
 
 namespace kiv {
+namespace {
 
-// As records keep them.
-static constexpr std::string_view kKeptFilesErrorDomain = "KeptFilesErrorDomain";
-static constexpr int64_t kKeptFilesGivenUp = -1, kKeptFilesToTryAgain = 1;
+constexpr std::chrono::days kPatience{7};
 
-static bool asksForSecondTry(const BackupRecord& record) {
-  return record.backupRecordErrors && std::ranges::any_of(*record.backupRecordErrors, [](const auto& error) {
-           return error.errorDomain == kKeptFilesErrorDomain && error.errorCode == kKeptFilesToTryAgain;
-         });
+// Any thread. The answer is whether it is given up.
+bool failedToKeep(Run& run, BackupRunnerFolder& folder, const std::string& relativePath, const Error& cause) {
+  if (run.control.stopRequested()) return false;  // there will be no record
+  const auto since = folder.notKeptSince.find(folder.realLocalPath(relativePath));
+  const bool isGivenUp = since != folder.notKeptSince.end() && run.startDate - since->second > kPatience;
+  const Error error(
+      BackupRecordError::kKeptFilesDomain, isGivenUp ? BackupRecordError::kGivenUp : BackupRecordError::kToTryAgain,
+      fmt::format("Unable to keep deleted files from the previous backup record; {}: {}",
+                  isGivenUp ? "only earlier records have them" : "the next run tries again", cause.description()));
+  run.errors.errorOccurred(error, folder, relativePath, fail(error));
+  return isGivenUp;
+}
+
+// An index that was built while one pack was away lacks all that only those records need which refer to it, also what
+// lies in other packs.
+Result<> enterBlobs(BackupItemWorker& worker, const BackupRunnerFolder& folder, const Node& node) {
+  std::vector<BlobLoc> blobLocs = node.dataBlobLocs;
+  blobLocs.insert(blobLocs.end(), node.xattrsBlobLocs.begin(), node.xattrsBlobLocs.end());
+  if (node.aclBlobLoc) blobLocs.push_back(*node.aclBlobLoc);
+  std::erase_if(blobLocs, [](const BlobLoc& blobLoc) { return !blobLoc.isPacked; });
+  auto entered = worker.prepared().index->inTransaction([&](Connection& db) -> Result<> {
+    for (const BlobLoc& blobLoc : blobLocs) {
+      if (selectDbIdForNewestPackedBlobLoc(db, blobLoc)) continue;
+      const int64_t packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, *blobLoc.relativePath));
+      TRY(insertPackedBlobLoc(db, blobLoc, packFileDbId));
+    }
+    return {};
+  });
+  if (entered || !entered.error().isNotFound()) return entered;
+  // Only a new index learns that a pack is back. The next run makes one at first, and then when there is reason to.
+  Run& run = worker.runState();
+  const auto isStored = [&](const BlobLoc& blobLoc) {
+    return worker.prepared().writer->isStored(*blobLoc.relativePath, &run.control).value_or(false);
+  };
+  if (folder.notKeptSince.empty() || std::ranges::all_of(blobLocs, isStored)) run.errors.distrustIndex();
+  return entered;
+}
+
+// On its way into a new record.
+struct DeletedDirectory {
+  std::string name;
+  std::shared_ptr<const Node> newest;
+  std::map<std::string, NodeVersions> left;  // entries that are still to be looked at
+  std::vector<Tree::Child> kept;
+};
+
+Result<std::shared_ptr<const Node>> store(BackupItemWorker& worker, const BackupRunnerFolder& folder,
+                                          DeletedDirectory directory) {
+  const Tree tree(std::move(directory.kept));
+  Node node = *directory.newest;
+  node.treeBlobLoc = TRY(worker.putTree(tree, folder));
+  node.itemSize = tree.itemSize();
+  node.containedFilesCount = tree.containedFilesCount();
+  return std::make_shared<const Node>(std::move(node));
+}
+
+}  // namespace
+
+void addOlderVersion(NodeVersions& versions, std::shared_ptr<const Node> node) {
+  const auto isSame = [&](const auto& newer) { return newer->treeBlobLoc == node->treeBlobLoc; };
+  if (versions.empty() || (versions.front()->isTree() && node->isTree() && std::ranges::none_of(versions, isSame)))
+    versions.push_back(std::move(node));
 }
 
 Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder& folder) {
+  folder.treesAboveAbsentOnes = TRY(prepared.index->identifiersOfTreesAboveAbsentOnes());
   // The index lacks the records that it could not load, and a listing may lack the newest.
   const BackupRecordReader& reader = *prepared.backupRecordReader;
   auto paths = TRY(reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder.uuid(), &run.control));
@@ -26,32 +89,101 @@ Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder
     const auto record = reader.backupRecordWithRelativePath(path, true, &run.control);
     if (!record) {
       TRY(run.control.opShouldContinue());
-      if (!record.error().isNotFound()) failedToKeepFiles(run, folder, "/", record.error());
+      if (!record.error().isNotFound()) failedToKeep(run, folder, "/", record.error());
       continue;
     }
     if (!record->node) {  // of version 5; one that was converted stands before it
-      if (folder.keptRoots.empty() || folder.isSecondTryToKeep)
-        failedToKeepFiles(run, folder, "/", Error(kKeptFilesErrorDomain, -1, path + " could not be converted"));
+      if (folder.keptRoots.empty() || !folder.notKeptSince.empty())
+        failedToKeep(run, folder, "/", Error(RunControl::errorDomain, -1, path + " could not be converted"));
       break;
     }
-    folder.keptRoots.push_back(record->node);
+    addOlderVersion(folder.keptRoots, record->node);
     if (!record->isComplete) continue;
-    if (!asksForSecondTry(*record)) break;
-    folder.isSecondTryToKeep = true;
+    if (!record->needsEarlierRecords()) break;
+    for (const BackupRecordError& error : *record->backupRecordErrors)
+      if (error.needsEarlierRecords())
+        folder.notKeptSince[error.localPath.value_or("")] = record->creationDate.value_or(run.startDate);
   }
   return {};
 }
 
-void failedToKeepFiles(Run& run, BackupRunnerFolder& folder, const std::string& relativePath, const Error& cause) {
-  if (run.control.stopRequested()) return;  // there will be no record
-  const bool isLast = folder.isSecondTryToKeep;
-  // Only a new index learns that a pack is back.
-  if (!isLast && cause.code() == BackupSetDB::kUnknownObject) run.errors.distrustIndex();
-  const Error error(
-      kKeptFilesErrorDomain, isLast ? kKeptFilesGivenUp : kKeptFilesToTryAgain,
-      fmt::format("Unable to keep deleted files from the previous backup record; {}: {}",
-                  isLast ? "only earlier records have them" : "the next run tries again", cause.description()));
-  run.errors.errorOccurred(error, folder, relativePath, fail(error));
+std::vector<std::shared_ptr<const Tree>> keptTrees(BackupItemWorker& worker, BackupRunnerFolder& folder,
+                                                   const std::string& path, const NodeVersions& versions) {
+  std::vector<std::shared_ptr<const Tree>> trees;
+  std::map<std::string, std::optional<Error>> outcomes;  // by identifier: of one tree there may be several copies
+  for (const auto& node : versions) {
+    if (!node->isTree()) continue;
+    const auto [outcome, isNew] = outcomes.try_emplace(node->treeBlobLoc->blobIdentifier);
+    if (!isNew && !outcome->second) continue;
+    auto tree = worker.tree(*node);
+    outcome->second = tree ? std::nullopt : std::optional(tree.error());
+    if (tree) trees.push_back(*std::move(tree));
+  }
+  for (const auto& [identifier, error] : outcomes)
+    if (error) failedToKeep(worker.runState(), folder, path, *error);
+  return trees;
+}
+
+std::shared_ptr<const Node> keptNode(BackupItemWorker& worker, BackupRunnerFolder& folder, const std::string& directory,
+                                     const std::string& name, NodeVersions versions) {
+  Run& run = worker.runState();
+  // Directories can be tens of thousands of levels deep: no recursion. The first is the one around the item.
+  std::vector<DeletedDirectory> directories(1);
+  directories.back().left.emplace(name, std::move(versions));
+  std::string path = slashed(directory);  // of the last
+  const auto keepIfKnown = [&](const std::string& child, const std::shared_ptr<const Node>& node) -> Result<> {
+    TRY(worker.checkIndexed(child, node, folder));
+    directories.back().kept.push_back({child, node});
+    return {};
+  };
+  const auto keep = [&](const std::string& child, const std::shared_ptr<const Node>& node) {
+    auto kept = keepIfKnown(child, node);
+    if (!kept && enterBlobs(worker, folder, *node)) kept = keepIfKnown(child, node);
+    if (kept || !failedToKeep(run, folder, path + child, kept.error())) return;
+    Node bare = *node;  // it may lack no more than its attributes
+    bare.aclBlobLoc = {};
+    bare.xattrsBlobLocs.clear();
+    (void)keepIfKnown(child, std::make_shared<const Node>(std::move(bare)));
+  };
+
+  while (!run.control.stopRequested()) {
+    if (directories.back().left.empty()) {
+      if (directories.size() == 1) {
+        const auto& kept = directories.back().kept;
+        return kept.empty() ? nullptr : kept.front().node;
+      }
+      const std::string child = directories.back().name;
+      const auto node = store(worker, folder, std::move(directories.back()));
+      directories.pop_back();
+      path.resize(path.size() - child.size() - 1);
+      if (node)
+        keep(child, *node);
+      else
+        failedToKeep(run, folder, path + child, node.error());
+      continue;
+    }
+    auto& left = directories.back().left;
+    const auto entry = left.extract(left.begin());
+    const std::string& child = entry.key();
+    const auto& newest = entry.mapped().front();
+    if (!newest->isTree()) {
+      keep(child, newest);
+      continue;
+    }
+    const std::string& identifier = newest->treeBlobLoc->blobIdentifier;
+    const auto isSame = [&](const auto& older) { return older->treeBlobLoc->blobIdentifier == identifier; };
+    if (std::ranges::all_of(entry.mapped(), isSame) && !folder.treesAboveAbsentOnes.contains(identifier) &&
+        keepIfKnown(child, newest))
+      continue;
+    const auto trees = keptTrees(worker, folder, path + child, entry.mapped());
+    if (trees.empty()) continue;
+    DeletedDirectory below{.name = child, .newest = newest};
+    for (const auto& tree : trees)
+      for (const auto& [grandchild, node] : tree->children()) addOlderVersion(below.left[grandchild], node);
+    directories.push_back(std::move(below));
+    path += child + "/";
+  }
+  return nullptr;
 }
 
 }  // namespace kiv

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <unordered_set>
 
 #include "core/base/Text.h"
 #include "core/base/Utf8.h"
@@ -99,15 +100,10 @@ void TreeBackupItem::loadTrees(BackupItemWorker& worker, const std::string& path
 }
 
 void TreeBackupItem::loadKeptTrees(BackupItemWorker& worker, const std::string& path) {
-  for (const auto& node : keptNodes_) {
-    if (!node->isTree()) continue;
-    if (latestTree_ && node->treeBlobLoc == latestNode_->treeBlobLoc)
-      keptTrees_.push_back(latestTree_);
-    else if (auto tree = worker.tree(*node))
-      keptTrees_.push_back(*std::move(tree));
-    else
-      failedToKeepFiles(worker.runState(), folder_, path, tree.error());
-  }
+  if (latestTree_ && keptNodes_.size() == 1 && keptNodes_.front()->treeBlobLoc == latestNode_->treeBlobLoc)
+    keptTrees_ = {latestTree_};
+  else
+    keptTrees_ = keptTrees(worker, folder_, path, keptNodes_);
 }
 
 std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worker, const std::string& path) {
@@ -123,7 +119,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     names = TRY(directory_->names());
     return {};
   });
-  if (!listed && isMountPoint_ && (listed.error().isNotFound() || listed.error().code() == ENODEV)) {
+  if (!listed && isMountPoint_ && (listed.error().isNotFound() || listed.error().code() == posixError(ENODEV, "").code())) {
     missVolume(worker, path);
     return std::nullopt;
   }
@@ -215,9 +211,9 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
   // Another directory has taken its place, and what changed in that one before the move is not known.
   if (latestComplete && latestComplete->mac_st_ino && latestComplete->mac_st_ino != status.ino)
     latestComplete = nullptr;
-  std::vector<std::shared_ptr<const Node>> kept;
+  NodeVersions kept;
   for (const auto& tree : keptTrees_)
-    if (auto node = tree->childNodeWithName(entries_[index].name)) kept.push_back(std::move(node));
+    if (auto node = tree->childNodeWithName(entries_[index].name)) addOlderVersion(kept, std::move(node));
   const bool hasVolume = isMountPoint(folder_, status, directory_->status()) || (latest && latest->isMountPoint());
   entries_[index].directory = std::make_unique<TreeBackupItem>(folder_, this, index, wasDataless, std::move(latest),
                                                                std::move(latestComplete), std::move(kept));
@@ -245,8 +241,7 @@ void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::stri
     return std::ranges::binary_search(entries_.begin(), entries_.begin() + static_cast<ptrdiff_t>(count), name, {},
                                       &Entry::name);
   };
-  std::map<std::string_view, const Node*> kept;
-
+  std::unordered_set<std::string_view> onAbsentVolumes;
   Run& run = worker.runState();
   if (latestTree_ && (volumeIsAway_ || isForRemovableDisks(folder_.realLocalPath(path))))
     for (const auto& [name, node] : latestTree_->children()) {
@@ -258,37 +253,27 @@ void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::stri
         run.errors.errorOccurred(known.error(), folder_, place, fail(known.error()));
         continue;
       }
-      if (!volumeIsAway_ || kept.empty())
+      if (!volumeIsAway_ || onAbsentVolumes.empty())
         run.log.writeLine(fmt::format(
             "{}: The volume is not mounted; its files stay as they were in the last backup. If it is gone for "
             "good, please exclude it.",
             folder_.realLocalPath(volumeIsAway_ ? path : place)));
-      kept.emplace(name, node.get());
+      onAbsentVolumes.insert(name);
       entries_.push_back({.name = name, .node = node});
     }
 
-  const auto failed = [&](const std::string& name, const Error& error) {
-    failedToKeepFiles(run, folder_, slashed(path) + name, error);
-  };
+  std::map<std::string, NodeVersions> deleted;
   for (const auto& tree : keptTrees_)
-    for (const auto& [name, node] : tree->children()) {
-      if (isPresent(name)) continue;
-      if (const auto newer = kept.find(name); newer != kept.end()) {
-        // What the last run could not keep may lie in there.
-        if (folder_.isSecondTryToKeep && node->isTree() && node->treeBlobLoc != newer->second->treeBlobLoc)
-          failed(name, Error(kTreeErrorDomain, -1, "the directory was deleted meanwhile"));
-        continue;
-      }
-      // The index has all files of the latest record.
-      const auto known = tree == latestTree_ && !node->isTree() ? Result<>() : worker.checkIndexed(name, node, folder_);
-      if (!known) {
-        failed(name, known.error());
-        continue;
-      }
-      kept.emplace(name, node.get());
-      entries_.push_back(
-          {.name = name, .node = node->deleted ? node : std::make_shared<const Node>(node->copyWithDeleted(true))});
-    }
+    for (const auto& [name, node] : tree->children())
+      if (!isPresent(name) && !onAbsentVolumes.contains(name)) addOlderVersion(deleted[name], node);
+  for (auto& [name, versions] : deleted) {
+    auto node = versions.front();
+    // The index has all files of the latest record.
+    if (node->isTree() || !latestTree_ || latestTree_->childNodeWithName(name) != node)
+      node = keptNode(worker, folder_, path, name, std::move(versions));
+    if (node && !node->deleted) node = std::make_shared<const Node>(node->copyWithDeleted(true));
+    if (node) entries_.push_back({.name = name, .node = std::move(node)});
+  }
 }
 
 // --- Upwards ---

@@ -91,8 +91,9 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
   };
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
   // Records of the future wait for their time: it may be the clock that is behind.
-  const Date future = BackupRecord::beginOfFuture();
-  std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= future; });
+  const Date end =
+      std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
+  std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= end; });
   if (records.empty()) return {};
   const auto whole = TRY(environment_.index.relativePathsOfWholeBackupRecordsForBackupFolderUUID(uuid));
   const std::unordered_set<std::string> wholePaths(whole.begin(), whole.end());

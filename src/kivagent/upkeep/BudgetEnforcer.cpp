@@ -97,9 +97,10 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
     const auto newestComplete = std::ranges::find_if(records, &BackupRecordThinner::Record::isComplete);
     const auto newestGood =
         std::ranges::find_if(records, [](const auto& record) { return record.isComplete && !record.hasErrors; });
+    const Date needed = TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate));
     for (auto record = records.begin(); record != records.end(); ++record)
-      if (record != newest && record != newestComplete && record != newestGood && !record->mustStay() &&
-          !isInUse(record->relativePath))
+      if (record != newest && record != newestComplete && record != newestGood && record->created < needed &&
+          !record->mustStay() && !isInUse(record->relativePath))
         deletable.push_back({uuid, record->relativePath, record->created});
   }
   std::ranges::sort(deletable, {}, &Record::created);
