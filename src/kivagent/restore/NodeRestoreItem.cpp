@@ -18,6 +18,7 @@
 #include "kivagent/restore/RestoreItemWorker.h"
 #include "kivagent/restore/TemporaryName.h"
 #include "kivagent/restore/TreeRestoreItem.h"
+#include "platform/FileACL.h"
 #include "platform/MountTable.h"
 
 namespace kiv {
@@ -88,7 +89,7 @@ class Writer {
   }
 
  private:
-  void log(const std::string& line) { restore_.job.log.writeLine(line); }
+  void log(const std::string& line) { restore_.log(line); }
 
   Result<> restoreUnlessKept() {
     if (directory_.wasThere() && TRY(keepsWhatIsThere())) return {};
@@ -113,13 +114,35 @@ class Writer {
     }
     const bool isSameKind =
         isLink_ ? existing_->isSymbolicLink() : existing_->isRegularFile() && existing_->size == node_.itemSize;
-    if (!isSameKind || !matchesTimespec(dateFromTimespec(existing_->modificationTime), node_.modificationTime))
+    // A damaged file may have kept its time, so what the user has selected by its name is written whatever that is.
+    if (!isSameKind || directory_.holdsSelection() ||
+        !matchesTimespec(dateFromTimespec(existing_->modificationTime), node_.modificationTime))
       return false;
+    // What somebody else has written must not pass for the owner's, nor may a file of root's be given away that has
+    // another name elsewhere.
+    const Owner owner = worker_.ownerOf(node_);
+    if (existing_->uid != owner.uid && (existing_->uid != ::geteuid() || existing_->nlink > 1)) return false;
+    if (!setMetadata(owner)) return false;
+    if (hasOtherNames_) {
+      const auto first = restore_.hardLinks.add(inodeKey_, {path_, *existing_});
+      if (first && first->status.ino != existing_->ino) return false;
+    }
     log(fmt::format("Not overwriting {} because existing file's modification date and size match", path_));
-    // Somebody else's file must not get names where its owner is trusted.
-    const uid_t owner = existing_->uid;
-    if (hasOtherNames_ && (owner == worker_.ownerOf(node_).uid || owner == ::geteuid()))
-      restore_.hardLinks.add(inodeKey_, {path_, *existing_});
+    return true;
+  }
+
+  // Of a file that keeps its content: `chmod -R` or `chown -R` may have changed the rest by accident.
+  bool setMetadata(Owner owner) {
+    const Descriptor file(
+        ::openat(directory_.descriptor(), name_, O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | (isLink_ ? O_PATH : O_RDONLY)));
+    const auto status = FileStatus::ofDescriptor(file.get());
+    if (!status || status->ino != existing_->ino || status->dev != existing_->dev) return false;
+    const bool isSame = status->uid == owner.uid && status->gid == owner.gid &&
+                        (isLink_ || (status->mode & 07777) == worker_.modeOf(node_));
+    if (isSame && !node_.aclBlobLoc && ::fgetxattr(file.get(), FileACL::kOwn, nullptr, 0) <= 0) return true;
+    const RestoredItem item{node_, file.get(), path_, true};
+    worker_.applyMetadata(item);
+    applyFlags(item);
     return true;
   }
 
@@ -133,8 +156,16 @@ class Writer {
     TRY(worker_.pass.opShouldContinue());  // else attributes may be missing
     if (!TRY(moveToPlace(temporary, file.get()))) return {};
     if (!isLink_) registerFile(file.get());
-    worker_.applyFlags(item);
+    applyFlags(item);
     return {};
+  }
+
+  void applyFlags(const RestoredItem& item) {
+    if (!hasOtherNames_) return worker_.applyFlags(item);
+    const auto status = FileStatus::ofDescriptor(item.descriptor);
+    if (!status || (node_.mac_st_flags == 0 && !item.wasThere)) return;
+    const std::lock_guard lock(restore_.flagsMutex);
+    restore_.flagsToSet.push_back({{path_, *status}, node_});
   }
 
   Result<Descriptor> makeLink(const TemporaryName& temporary) {
@@ -147,7 +178,7 @@ class Writer {
 
   Result<Descriptor> makeFile(const TemporaryName& temporary) {
     Descriptor file = TRY(open(temporary, O_RDWR | O_CREAT | O_EXCL));
-    if (directory_.handsOnACL()) ::fremovexattr(file.get(), "system.posix_acl_access");
+    if (directory_.handsOnACL()) ::fremovexattr(file.get(), FileACL::kOwn);
     if (node_.itemSize >= kLeastCloned && clone(file.get())) return file;
     if (restore_.diskWasFull) TRY(checkRoom(file.get()));
 
@@ -242,15 +273,9 @@ class Writer {
 
   // --- Using what was restored before ---
 
-  static Descriptor open(const RestoredFiles::File& restored) {
-    Descriptor file(::open(restored.path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    const auto status = FileStatus::ofDescriptor(file.get());
-    return status && restored.isStill(*status) ? std::move(file) : Descriptor();
-  }
-
   // Another name for a file. False when it must be written.
   bool link(const RestoredFiles::File& first) {
-    const Descriptor file = open(first);
+    const Descriptor file = first.open();
     if (!file) return false;
     const int directory = directory_.descriptor();
     TemporaryName temporary(directory);
@@ -270,7 +295,7 @@ class Writer {
     cloneKey_ = RestoredFiles::keyForClone(node_, worker_.ownerOf(node_));
     const auto source = restore_.clones.find(*cloneKey_);
     if (!source) return false;
-    const Descriptor from = open(*source);
+    const Descriptor from = source->open();
     const auto status = FileStatus::ofDescriptor(from.get());
     // Whoever writes to a file can set back its modification time, but not this one.
     const bool isUnchanged = status && status->changeTime == source->status.changeTime;
@@ -309,7 +334,7 @@ const Node& NodeRestoreItem::node() const {
 }
 
 const std::string& NodeRestoreItem::name() const {
-  return directory->child(index).name;
+  return directory->nameOfChild(index);
 }
 
 std::string NodeRestoreItem::path() const {

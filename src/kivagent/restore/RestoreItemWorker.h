@@ -26,10 +26,11 @@ class RestoreItemWorker final {
   Result<ByteView> readBlob(const BlobLoc& named, uint64_t fileSize = 0);
   void requestArchivedObjects(const Node& node);
 
-  Owner ownerOf(const Node& node);  // once it is restored
+  Owner ownerOf(const Node& node);  // once it is restored, as the next
+  mode_t modeOf(const Node& node) const;
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
   void applyMetadata(const RestoredItem& item);
-  // The last thing to do: an immutable file can't be moved to its place.
+  // The last thing to do: an immutable file can't be moved to its place, nor get another name.
   void applyFlags(const RestoredItem& item);
 
   RestorePass& pass;

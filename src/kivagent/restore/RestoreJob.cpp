@@ -123,7 +123,9 @@ Result<> RestoreJob::mountDestination(const std::string& uncPath) {
       json::text(request_.destinationParams, "relativePath").value_or(""), lastPathComponent(destination_));
   TRY(StorageLocationFS::checkRelativePath(relativePath));
   share_ = TRY(acquireNetworkVolume(services_.storage.networkVolumes, uncPath));
+  restore_.givenPath = stringByDeletingLastPathComponent(destination_);
   destination_ = stringByAppendingPathComponent(share_->mountPoint(), relativePath);
+  restore_.mountedPath = stringByDeletingLastPathComponent(destination_);
   return {};
 }
 
@@ -134,16 +136,18 @@ static Result<BackupConfig> readConfig(const StorageLocationFS& slfs, const Back
   const auto config = BackupConfig::fromData(data.value_or(Bytes()));
   if (config) return config;
   job.log.writeLine("Doing without backupconfig.json: " + (data ? config.error() : data.error()).description());
-  return BackupConfig{.isEncrypted = TRY(slfs.itemExistsAtRelativePath(paths.keySet(), &job))};
+  return BackupConfig();
 }
 
 Result<std::unique_ptr<RestoreSource>> RestoreJob::openRecord() {
   const BackupRecord& record = request_.backupRecord;
   const std::string& backupSetUUID = record.backupPlanUUID;
   const BackupConfig config = TRY(readConfig(*slfs_, BackupSetPaths(backupSetUUID), job_));
-  if (config.isEncrypted || request_.encryptionPassword)
-    std::tie(encryptor_, decryptor_) = TRY(cryptorsFor(openPlanKeySet(
-        *slfs_, backupSetUUID, request_.planDbId, services_.storage.secrets, &job_, request_.encryptionPassword)));
+  // Whether the set is encrypted is told by its keys: the configuration is a plain file, which anybody may have changed.
+  auto keySet = openPlanKeySet(*slfs_, backupSetUUID, request_.planDbId, services_.storage.secrets, &job_,
+                               request_.encryptionPassword);
+  if (keySet || !keySet.error().isNotFound() || request_.encryptionPassword)
+    std::tie(encryptor_, decryptor_) = TRY(cryptorsFor(std::move(keySet)));
   if (!record.node) return fail(kErrorDomain, -1, "/ not found in the backup record");
   return std::make_unique<BackupRecordSource>(record.node, *slfs_, backupSetUUID, decryptor_.get(),
                                               config.containsGlacierArchives);
@@ -168,6 +172,8 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
 // --- Passes ---
 
 Result<> RestoreJob::runPasses() {
+  std::error_code ignored;
+  destinationWasThere_ = std::filesystem::is_directory(destination_, ignored);
   bool needsRequests =
       restore_.source->needsRequests || restore_.archive->needsRequests(request_.backupRecord.storageClass);
   do {
@@ -231,7 +237,7 @@ Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
 
 Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector<RestoreSelection>& selections,
                                                                const std::vector<std::shared_ptr<const Node>>& nodes,
-                                                               bool makesDirectories) const {
+                                                               bool makesDirectories) {
   std::string root = destination_;
   std::map<std::vector<std::string>, std::vector<Tree::Child>> childrenByDirectory;
   for (size_t i = 0; i < selections.size(); ++i) {
@@ -241,16 +247,16 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
       name = std::move(directory.back());
       directory.pop_back();
     } else {
-      // A directory that is there takes what is restored; only a file of the same name may take its place.
+      // A directory that is there takes what is restored, and stays what it is. Only all of a record goes into it
+      // directly, and what has the same name takes its place.
       const auto& components = selections[i].components;
       const std::string ownName =
           components.empty() ? lastPathComponent(request_.backupRecord.localPath.value_or("")) : components.back();
       name = lastPathComponent(destination_);
-      std::error_code ignored;
-      if (!std::filesystem::is_directory(destination_, ignored) || (!nodes[i]->isTree() && name == ownName))
+      if (!destinationWasThere_ || (!nodes[i]->isTree() && name == ownName))
         root = stringByDeletingLastPathComponent(destination_);
       else
-        name = nodes[i]->isTree() ? "." : ownName;
+        name = nodes[i]->isTree() && (components.empty() || name == ownName) ? "." : ownName;
     }
     childrenByDirectory[directory].push_back({std::move(name), nodes[i]});
   }
@@ -274,6 +280,7 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
     Tree selected(std::move(children));
     const size_t count = selected.children().size();
     const auto item = std::make_shared<TreeRestoreItem>(std::move(directory), std::move(path), std::move(selected));
+    if (makesDirectories) item->renameWhatDiffersByCase(restore_);
     for (size_t index = 0; index < count; ++index) items.push_back({item, index});
   }
   return items;

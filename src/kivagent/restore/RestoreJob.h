@@ -65,13 +65,14 @@ class RestoreJob final : public ManagedJob {
   Result<std::vector<std::shared_ptr<const Node>>> selectedNodes(const std::vector<RestoreSelection>& selections);
   Result<std::vector<NodeRestoreItem>> selectedItems(const std::vector<RestoreSelection>& selections,
                                                      const std::vector<std::shared_ptr<const Node>>& nodes,
-                                                     bool makesDirectories) const;
+                                                     bool makesDirectories);
   void saveLog();
 
   const RestoreRequest request_;
   const RestoreServices services_;
   std::optional<RecordsInUse::Use> recordInUse_;  // until the end of the restore
   std::string destination_;                       // a local path, once the share is mounted on which it may lie
+  bool destinationWasThere_ = false;              // as a directory, before the first pass
   std::shared_ptr<UNCVolume> share_;
   ActivityJob job_;
   Restore restore_;

@@ -152,6 +152,47 @@ TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   EXPECT_EQ(read(at("item/item")), "mine");
 }
 
+TEST_F(RestoreJobTest, UndoesWhatChmodAndChownDidByAccident) {
+  const Node root = directory({{"item", file("new", 0640)}});
+  const timespec times[] = {{}, {1'600'000'000, 123'456'000}};
+  write("item", "old");
+  ASSERT_EQ(FileACL::writeACLText("user::rw-\nuser:1234:rwx\ngroup::r--\nmask::rwx\nother::---\n", at("item")).has_value(),
+            true);
+  ::utimensat(AT_FDCWD, at("item").c_str(), times, 0);
+  EXPECT_EQ(restore(root).errorCount, 0) << log();
+  EXPECT_EQ(FileStatus::ofPath(at("item"))->mode, S_IFREG | 0640);
+  EXPECT_EQ(FileACL::aclTextForPath(at("item")).value(), std::nullopt);
+  EXPECT_EQ(read(at("item")), "old");
+
+  if (::geteuid() != 0) return;
+  ASSERT_EQ(::chown(at("item").c_str(), 1234, 1234), 0);
+  EXPECT_EQ(restore(root).errorCount, 0) << log();
+  EXPECT_EQ(FileStatus::ofPath(at("item"))->uid, 0);
+  EXPECT_EQ(read(at("item")), "new") << "who has owned the file may have written it";
+}
+
+TEST_F(RestoreJobTest, WritesASelectedFileThatIsDamagedButKeptItsTime) {
+  write("item", "old");
+  const timespec times[] = {{}, {1'600'000'000, 123'456'000}};
+  ::utimensat(AT_FDCWD, at("item").c_str(), times, 0);
+  EXPECT_EQ(restore(request(directory({{"item", file("new")}}), {"/item"})).countOfFiles, 1);
+  EXPECT_EQ(read(at("item")), "new");
+}
+
+TEST_F(RestoreJobTest, PutsOneFolderBelowADirectoryThatIsThere) {
+  const Node root = directory({{"folder", directory({{"file", file("new")}}, 0700)}});
+  write("old", "");
+  ASSERT_EQ(::chmod(destination_.c_str(), 01777), 0);
+  EXPECT_EQ(restore(request(root, {"/folder"})).errorCount, 0) << log();
+  EXPECT_EQ(names(), (std::set<std::string>{"folder", "old"}));
+  EXPECT_EQ(FileStatus::ofPath(destination_)->mode, S_IFDIR | 01777);
+
+  auto toItself = request(root, {"/folder"});
+  toItself.destinationParams["path"] = at("folder");
+  EXPECT_EQ(restore(toItself).errorCount, 0) << log();
+  EXPECT_EQ(names("folder"), std::set<std::string>{"file"});
+}
+
 TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {
   const Node root = directory({{"file", file("new")}});
   write("old", "old");
@@ -226,7 +267,7 @@ TEST_F(RestoreJobTest, KeepsWhatIsMountedInADirectoryThatItReplaces) {
   EXPECT_EQ(::umount(disk.c_str()), 0);
 }
 
-TEST_F(RestoreJobTest, TellsWhatHasNoPlaceWhereCaseDoesNotCount) {
+TEST_F(RestoreJobTest, LosesNothingWhereCaseDoesNotCount) {
   std::filesystem::create_directories(destination_);
   const std::string image = directory_ + "/image";
   std::ofstream(image).close();
@@ -234,12 +275,14 @@ TEST_F(RestoreJobTest, TellsWhatHasNoPlaceWhereCaseDoesNotCount) {
   if (!keepMountsToOurselves() || !succeeds({"mkfs.exfat", image}) ||
       !succeeds({"mount", "-t", "exfat-fuse", "-o", "loop", image, destination_}))
     GTEST_SKIP() << "no exFAT, or no right to mount disk images";
-  const Node root = directory({{"Ä", file("first")}, {"ä", file("second")}, {"other", file("third")}});
+  const Node root = directory({{"Ä.txt", file("first")}, {"ä.txt", file("second")}, {"other", file("third")}});
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(restore(root).errorCount, 1) << log();
-    EXPECT_EQ(names(), (std::set<std::string>{"Ä", "other"}));
-    EXPECT_EQ(read(at("Ä")), "first");
+    EXPECT_EQ(restore(root).errorCount, 0) << log();
+    EXPECT_EQ(names(), (std::set<std::string>{"Ä.txt", "ä (2).txt", "other"}));
+    EXPECT_EQ(read(at("Ä.txt")) + read(at("ä (2).txt")), "firstsecond");
   }
+  EXPECT_EQ(restore(request(root, {"/Ä.txt", "/ä.txt"})).errorCount, 0) << log();
+  EXPECT_EQ(read(at("Ä.txt")) + read(at("ä (2).txt")), "firstsecond");
   EXPECT_EQ(::umount(destination_.c_str()), 0);
 }
 
@@ -364,18 +407,20 @@ TEST_F(RestoreJobTest, LinksToWhatAnEarlierTryHasRestored) {
   const Node inner = directory({{"name", node}});
   const Node root = directory({{"directory", inner}, {"file", node}});
   restore(root);
-  std::filesystem::remove(at("directory/name"));
   beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
     if (path == *inner.treeBlobLoc->relativePath) std::this_thread::sleep_for(std::chrono::milliseconds(200));
     return {};
   };
-  EXPECT_EQ(restore(root).countOfFiles, 1);
-  EXPECT_EQ(FileStatus::ofPath(at("file"))->nlink, 2);
+  for (const std::string name : {"directory/name", "file"}) {  // which is looked at last, and first
+    std::filesystem::remove(at(name));
+    restore(root);
+    EXPECT_EQ(FileStatus::ofPath(at("file"))->nlink, 2) << name;
+  }
 
   if (::geteuid() != 0) return;
   std::filesystem::remove(at("directory/name"));
   ASSERT_EQ(::chown(at("file").c_str(), 1234, 1234), 0);  // somebody else's, with any content
-  EXPECT_EQ(restore(root).countOfFiles, 1);
+  EXPECT_EQ(restore(root).countOfFiles, 2);
   EXPECT_EQ(FileStatus::ofPath(at("directory/name"))->uid, 0);
 }
 
@@ -410,7 +455,7 @@ TEST_F(RestoreJobTest, OpensWhatWasOnAShareToItsOwnerOnly) {
   EXPECT_EQ(FileStatus::ofPath(at("file"))->mode, S_IFREG | 0740);
 }
 
-TEST_F(RestoreJobTest, WritesWhatItCannotLinkAndClonesWhereItCan) {
+TEST_F(RestoreJobTest, LinksImmutableFilesAndClonesWhereItCan) {
   const std::string content(100'000, 'x');
   Node immutable = file("immutable");
   immutable.mac_st_nlink = 2;
@@ -425,16 +470,17 @@ TEST_F(RestoreJobTest, WritesWhatItCannotLinkAndClonesWhereItCan) {
   EXPECT_EQ(activity.errorCount, 0) << log();
   for (const std::string name : {"immutable", "directory/immutable"}) {
     EXPECT_EQ(read(at(name)), "immutable");
+    EXPECT_EQ(FileStatus::ofPath(at(name))->nlink, 2);
     EXPECT_EQ(FileStatus::ofPath(at(name))->flags, ::geteuid() == 0 ? FileStatus::kImmutable : 0u);
-    const Descriptor file(::open(at(name).c_str(), O_RDONLY));
-    int flags = 0;
-    ::ioctl(file.get(), FS_IOC_SETFLAGS, &flags);
   }
+  const Descriptor linked(::open(at("immutable").c_str(), O_RDONLY));
+  int flags = 0;
+  ::ioctl(linked.get(), FS_IOC_SETFLAGS, &flags);
   EXPECT_EQ(read(at("copy")), content);
   EXPECT_EQ(read(at("directory/copy")), content);
   const Descriptor file(::open(at("copy").c_str(), O_RDWR));
   const bool canClone = ::ioctl(file.get(), FICLONE, file.get()) == 0 || errno == EINVAL;
-  EXPECT_EQ(activity.countOfBytes, 2 * 9 + (canClone ? 1 : 2) * content.size());
+  EXPECT_EQ(activity.countOfBytes, 9 + (canClone ? 1 : 2) * content.size());
 }
 
 TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
@@ -459,6 +505,9 @@ TEST_F(RestoreJobTest, DoesWithoutTheConfigurationOfTheSet) {
   EXPECT_EQ(restore(root).countOfFiles, 1) << log();
   std::filesystem::remove(at("file"));
   files_.erase("/SET/backupconfig.json");
+  EXPECT_EQ(restore(root).countOfFiles, 1) << log();
+  std::filesystem::remove(at("file"));
+  files_["/SET/backupconfig.json"] = bytes(json::write(BackupConfig{.isEncrypted = true}.toJSON()));  // it isn't
   EXPECT_EQ(restore(root).countOfFiles, 1) << log();
 }
 

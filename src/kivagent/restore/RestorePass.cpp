@@ -16,6 +16,16 @@ namespace kiv {
 
 constexpr size_t kThreadCount = 5;
 
+static std::string replacing(std::string text, const std::string& part, const std::string& by) {
+  if (part.empty()) return text;
+  for (size_t at = 0; (at = text.find(part, at)) != text.npos; at += by.size()) text.replace(at, part.size(), by);
+  return text;
+}
+
+void Restore::log(const std::string& line) {
+  job.log.writeLine(replacing(line, mountedPath, givenPath));
+}
+
 void Restore::errorOccurred(const Error& error, const std::string& path) {
   if (error.code() == code::kStopped) {
     constexpr const char* kText = "Abort requested";
@@ -24,12 +34,16 @@ void Restore::errorOccurred(const Error& error, const std::string& path) {
     return job.log.writeLine(kText);
   }
   if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOSPC)) diskWasFull = true;
-  const std::string line = fmt::format("Error: {}{}{}", path, path.empty() ? "" : ": ", error.description());
-  if (error.isErrorWithDomain(kPosixErrorDomain, posix::kENOTSUP))
-    job.log.writeLine(line);  // the destination can't hold it, and the user knows that or doesn't care
-  else
-    path.empty() ? job.recordError(error, line)
-                 : job.recordError(error.with("RestorePath", path), line, {.localPath = path});
+  const std::string given = replacing(path, mountedPath, givenPath);
+  const Error told = error.errorWithModifiedDescription(replacing(error.description(), mountedPath, givenPath));
+  const std::string line = fmt::format("Error: {}{}{}", given, given.empty() ? "" : ": ", told.description());
+  given.empty() ? job.recordError(told, line)
+                : job.recordError(told.with("RestorePath", given), line, {.localPath = given});
+}
+
+void Restore::metadataFailed(const Error& error, const std::string& path) {
+  if (!error.isErrorWithDomain(kPosixErrorDomain, posix::kENOTSUP)) return errorOccurred(error, path);
+  log(fmt::format("Error: {}: {}", path, error.description()));
 }
 
 void Restore::willWriteIn(int directory) {
@@ -66,6 +80,10 @@ void RestorePass::run(std::vector<NodeRestoreItem> selectedItems) {
   std::vector<std::jthread> workers;
   for (size_t id = 1; id < kThreadCount; ++id) workers.push_back(threadIfAllowed([&, id] { work(id); }));
   work(0);
+  workers.clear();
+  RestoreItemWorker last(*this, 0);
+  for (const auto& [file, node] : std::exchange(restore.flagsToSet, {}))
+    if (const Descriptor item = file.open()) last.applyFlags({node, item.get(), file.path, true});
 }
 
 void RestorePass::selectedDirectoryDidFinish() {

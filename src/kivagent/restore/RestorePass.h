@@ -42,8 +42,12 @@ inline constexpr RestoreManner kKiv5RestoreManner{false, "Requesting Glacier obj
                                                   "kiv5"};
 
 struct Restore {
+  void log(const std::string& line);
   // A stop ends what is being done with an error, which is none. The path may be empty.
   void errorOccurred(const Error& error, const std::string& path = {});
+  // Of metadata that an item goes without. What the destination can't hold at all is only logged: the user knows that
+  // or doesn't care.
+  void metadataFailed(const Error& error, const std::string& path);
   // Of a directory that was there: other volumes may be mounted below the destination.
   void willWriteIn(int directory);
   // What is reported as restored must outlast a power cut.
@@ -58,12 +62,18 @@ struct Restore {
   RestoreSource* source = nullptr;  // both are there before the first pass
   ArchiveRetriever* archive = nullptr;
 
+  // Users read the path on the share that they gave, not the one where the agent has mounted it. Both empty: no share.
+  std::string mountedPath = {}, givenPath = {};
+
   NameCache names;
   RestoredFiles hardLinks;  // only files with several names
   RestoredFiles clones;     // only large ones, and only while the file system can clone
   std::atomic<bool> canClone = true;
   std::once_flag clonesWereTried;
   std::atomic<bool> diskWasFull = false;  // then sizes are compared first
+  std::mutex flagsMutex;                  // guards flagsToSet
+  // Of files with several names, which come last: an immutable file gets no more names.
+  std::vector<std::pair<RestoredFiles::File, Node>> flagsToSet;
   std::mutex volumesMutex;                // guards volumes
   std::map<dev_t, Descriptor> volumes;    // a directory of each. Open from the start, or errors of the disk are missed
 

@@ -1,5 +1,6 @@
 #include "kivagent/restore/RestoredFiles.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -24,6 +25,14 @@ RestoredFiles::Key RestoredFiles::keyForInode(const Node& node) {
   return keyFor(node,
                 fmt::format("{} {} {} {} {} {} {} ", node.mac_st_dev, node.mac_st_ino, node.mac_st_uid, node.mac_st_gid,
                             node.mac_st_mode, node.modificationTime.seconds, node.modificationTime.nanoseconds));
+}
+
+Descriptor RestoredFiles::File::open() const {
+  Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  const auto found = FileStatus::ofDescriptor(file.get());
+  const bool isStill = found && found->dev == status.dev && found->ino == status.ino && found->size == status.size &&
+                       found->modificationTime == status.modificationTime;
+  return isStill ? std::move(file) : Descriptor();
 }
 
 std::optional<RestoredFiles::File> RestoredFiles::find(const Key& key) const {

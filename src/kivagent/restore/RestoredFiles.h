@@ -7,6 +7,7 @@
 #include <string>
 
 #include "backupset/format/Node.h"
+#include "core/io/Descriptor.h"
 #include "core/io/Files.h"
 #include "platform/FileStatus.h"
 
@@ -26,11 +27,7 @@ class RestoredFiles final {
   struct File {
     std::string path;
     FileStatus status;
-    // The path may lead to anything by now.
-    bool isStill(const FileStatus& found) const {
-      return found.dev == status.dev && found.ino == status.ino && found.size == status.size &&
-             found.modificationTime == status.modificationTime;
-    }
+    Descriptor open() const;  // none when the path leads to anything else by now
   };
 
   std::optional<File> find(const Key& key) const;

@@ -20,22 +20,20 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
   const Node& node = item.node;
   const auto log = [&](std::string_view text) {
     const int number = errno;
-    pass.restore.job.log.writeLine(fmt::format("{} of {}: {}", text, item.path, ::strerrordesc_np(number)));
+    pass.restore.log(fmt::format("{} of {}: {}", text, item.path, ::strerrordesc_np(number)));
   };
   const bool isLink = !node.isTree() && S_ISLNK(node.mac_st_mode);
-  const bool isFromMacOS = node.computerOSType == Node::kMacOS;
   const Owner owner = ownerOf(node);
   const bool ownerIsSet = ::fchownat(item.descriptor, "", owner.uid, owner.gid, AT_EMPTY_PATH) == 0;
   if (!ownerIsSet) log("Failed to set ownership");
 
-  if (isFromMacOS) {
+  if (node.computerOSType == Node::kMacOS) {
     applyXattrs(item);
     applyACL(item);
   }
 
   // Changing the owner has cleared some bits. Those that give the owner's rights away are for the right one only.
-  mode_t mode = isFromMacOS ? node.mac_st_mode & 07777 : node.isTree() ? 0755 : 0644;
-  if (pass.restore.isFromNetworkShare) mode |= 0700;
+  mode_t mode = modeOf(node);
   if (!ownerIsSet) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
   if (!isLink && ::fchmod(item.descriptor, mode) != 0) log("Failed to set mode");
 
@@ -51,6 +49,11 @@ Owner RestoreItemWorker::ownerOf(const Node& node) {
   const auto uid = node.userName ? restore.names.uidForUserName(*node.userName) : std::nullopt;
   const auto gid = node.groupName ? restore.names.gidForGroupName(*node.groupName) : std::nullopt;
   return {uid.value_or(node.mac_st_uid), gid.value_or(node.mac_st_gid)};
+}
+
+mode_t RestoreItemWorker::modeOf(const Node& node) const {
+  const mode_t mode = node.computerOSType == Node::kMacOS ? node.mac_st_mode & 07777 : node.isTree() ? 0755 : 0644;
+  return pass.restore.isFromNetworkShare ? mode | 0700 : mode;
 }
 
 Result<Bytes> RestoreItemWorker::readBlobs(const std::vector<BlobLoc>& blobLocs) {
@@ -77,10 +80,10 @@ void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
       if (result == 0) return;
       // Only files and directories can have attributes of users.
       const int number = errno == EPERM && S_ISLNK(item.node.mac_st_mode) ? ENOTSUP : errno;
-      pass.restore.errorOccurred(posixError(number, text), item.path);
+      pass.restore.metadataFailed(posixError(number, text), item.path);
     };
     if (item.wasThere) {
-      const auto current = TRY(XattrSet::fromPath(held + "/."));
+      const auto current = TRY(XattrSet::fromItem(item.descriptor, item.path));
       for (const std::string& name : current.names())
         if (belongsToUser(name))
           check(::removexattr(held.c_str(), name.c_str()),
@@ -93,16 +96,20 @@ void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
     }
     return {};
   };
-  if (const auto applied = apply(); !applied) pass.restore.errorOccurred(applied.error(), item.path);
+  if (const auto applied = apply(); !applied) pass.restore.metadataFailed(applied.error(), item.path);
 }
 
 void RestoreItemWorker::applyACL(const RestoredItem& item) {
-  if (!item.node.aclBlobLoc) return;
+  if (!item.node.aclBlobLoc) {
+    if (item.wasThere)
+      for (const char* acl : {FileACL::kOwn, FileACL::kInherited}) ::removexattr(heldPath(item.descriptor).c_str(), acl);
+    return;
+  }
   const auto apply = [&]() -> Result<> {
     const ByteView text = TRY(readBlob(*item.node.aclBlobLoc));
     return FileACL::writeACLText(std::string(textOf(text)), item.descriptor, item.path);
   };
-  if (const auto applied = apply(); !applied) pass.restore.errorOccurred(applied.error(), item.path);
+  if (const auto applied = apply(); !applied) pass.restore.metadataFailed(applied.error(), item.path);
 }
 
 void RestoreItemWorker::applyFlags(const RestoredItem& item) {
@@ -122,7 +129,7 @@ void RestoreItemWorker::applyFlags(const RestoredItem& item) {
   int flags = (current & ~all) | wanted;
   if (result == 0 && flags != current) result = ::ioctl(item.descriptor, FS_IOC_SETFLAGS, &flags);
   if (result != 0)
-    pass.restore.job.log.writeLine(fmt::format("Failed to set flags of {}: {}", item.path, ::strerrordesc_np(errno)));
+    pass.restore.log(fmt::format("Failed to set flags of {}: {}", item.path, ::strerrordesc_np(errno)));
 }
 
 }  // namespace kiv

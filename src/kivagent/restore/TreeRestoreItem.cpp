@@ -6,6 +6,7 @@
 #include <unicode/unistr.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <ranges>
 #include <unordered_set>
 #include <utility>
@@ -15,10 +16,9 @@
 #include "core/base/ZoLog.h"
 #include "kivagent/restore/RestoreItemWorker.h"
 #include "kivagent/restore/TemporaryName.h"
+#include "platform/FileACL.h"
 
 namespace kiv {
-
-constexpr const char *kACL = "system.posix_acl_access", *kInheritedACL = "system.posix_acl_default";
 
 static bool isFileName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
@@ -32,7 +32,7 @@ static std::string foldedCase(const std::string& name) {
 TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected)
     : path_(std::move(path)),
       descriptor_(std::move(descriptor)),
-      handsOnACL_(::fgetxattr(descriptor_.get(), kInheritedACL, nullptr, 0) > 0),
+      handsOnACL_(::fgetxattr(descriptor_.get(), FileACL::kInherited, nullptr, 0) > 0),
       tree_(std::move(selected)),
       remainingChildCount_(tree_->children().size()) {}
 
@@ -52,7 +52,7 @@ TreeRestoreItem::~TreeRestoreItem() {
 std::string TreeRestoreItem::path() const {
   std::vector<const std::string*> names;
   const TreeRestoreItem* top = this;
-  for (; top->parent_; top = top->parent_.get()) names.push_back(&top->entry().name);
+  for (; top->parent_; top = top->parent_.get()) names.push_back(&top->parent_->nameOfChild(top->index_));
   std::string path = top->path_;
   for (const std::string* name : names | std::views::reverse) {
     if (*name == ".") continue;  // a selected directory
@@ -90,8 +90,8 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
   directory->tree_ = std::move(read->tree);
   directory->node_ = std::move(read->node);
 
+  if (!pass.requestsArchivedObjects) directory->renameWhatDiffersByCase(pass.restore);
   std::vector<NodeRestoreItem> items;
-  std::unordered_set<std::string> names;  // whatever their case
   const auto& children = directory->tree_->children();
   items.reserve(children.size());
   for (size_t index = 0; index < children.size(); ++index) {
@@ -100,12 +100,7 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
       pass.restore.errorOccurred(Error(RestorePass::errorDomain, -1, fmt::format("not a file name: {:?}", name)),
                                  directory->path());
     else if (node->deleted)
-      pass.restore.job.log.writeLine(fmt::format("Skipping deleted item {}/{}", directory->path(), name));
-    else if (!names.insert(foldedCase(name)).second && !directory->tellsCase())
-      pass.restore.errorOccurred(
-          Error(RestorePass::errorDomain, -1,
-                "not restored: to this file system it would be the same as another item, whose name differs by case"),
-          slashed(directory->path()) + name);
+      pass.restore.log(fmt::format("Skipping deleted item {}/{}", directory->path(), name));
     else
       items.push_back({directory, index});
   }
@@ -115,7 +110,7 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
 }
 
 Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
-  const char* const name = entry().name.c_str();
+  const char* const name = parent_->nameOfChild(index_).c_str();
   const int parent = parent_->descriptor();
   wasThere_ = ::mkdirat(parent, name, 0700) != 0;
   if (wasThere_ && errno != EEXIST) return fail(posixError(errno, "failed to create directory"));
@@ -125,13 +120,34 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
   if (wasThere_) {
     worker.pass.restore.willWriteIn(descriptor());
     TemporaryName::removeOld(descriptor(), worker.pass.restore.agentStart);
-    handsOnACL_ = ::fgetxattr(descriptor(), kInheritedACL, nullptr, 0) > 0;
+    handsOnACL_ = ::fgetxattr(descriptor(), FileACL::kInherited, nullptr, 0) > 0;
   } else {
     const Owner& owner = worker.pass.restore.requestor;
     ::fchown(descriptor(), owner.uid, owner.gid);
-    for (const char* acl : {kACL, kInheritedACL}) ::fremovexattr(descriptor(), acl);  // it has none of its own yet
+    for (const char* acl : {FileACL::kOwn, FileACL::kInherited}) ::fremovexattr(descriptor(), acl);  // it has none of its own yet
   }
   return {};
+}
+
+void TreeRestoreItem::renameWhatDiffersByCase(Restore& restore) {
+  std::unordered_set<std::string> names;  // whatever their case
+  for (size_t index = 0; index < tree_->children().size(); ++index) {
+    const auto& [name, node] = tree_->children()[index];
+    if (node->deleted || names.insert(foldedCase(name)).second) continue;
+    if (names_.empty() && tellsCase()) return;
+    const std::filesystem::path path(name);
+    std::string other;
+    for (int number = 2; other.empty() || !names.insert(foldedCase(other)).second; ++number)
+      other = fmt::format("{} ({}){}", path.stem().string(), number, path.extension().string());
+    restore.log(fmt::format("{} is restored as {}: this file system takes its name for that of another item",
+                            slashed(this->path()) + name, other));
+    names_.emplace(index, std::move(other));
+  }
+}
+
+const std::string& TreeRestoreItem::nameOfChild(size_t index) const {
+  const auto changed = names_.find(index);
+  return changed == names_.end() ? child(index).name : changed->second;
 }
 
 bool TreeRestoreItem::tellsCase() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,6 +11,8 @@
 #include "kivagent/restore/NodeRestoreItem.h"
 
 namespace kiv {
+
+struct Restore;
 
 // A directory in which things are restored. It stays open meanwhile: the names in it are used with its descriptor, so
 // that no link can lead elsewhere. Its own attributes come last, when all below it is done.
@@ -28,8 +31,13 @@ class TreeRestoreItem final {
   void childDidFinish(RestoreItemWorker& worker);
 
   const Tree::Child& child(size_t index) const { return tree_->children()[index]; }
+  // Here; see renameWhatDiffersByCase().
+  const std::string& nameOfChild(size_t index) const;
+  // On USB sticks and shares "a" and "A" mostly are one name, and one of two such items would take the other's place.
+  void renameWhatDiffersByCase(Restore& restore);
   int descriptor() const { return descriptor_.get(); }
   std::string path() const;
+  bool holdsSelection() const { return !parent_; }  // its children were selected by their names
   bool wasThere() const { return wasThere_; }  // before the restore; else there is only what it has made
   // Whether files made here get an ACL that is not theirs.
   bool handsOnACL() const { return handsOnACL_; }
@@ -39,8 +47,7 @@ class TreeRestoreItem final {
   void finish(RestoreItemWorker& worker);
   const Tree::Child& entry() const { return parent_->child(index_); }
   bool containsItself() const;
-  // Whether names that differ by case alone are two here. On USB sticks and shares they mostly are one.
-  bool tellsCase() const;
+  bool tellsCase() const;  // whether names that differ by case alone are two here
   const Node& node() const { return node_ ? *node_ : *entry().node; }
 
   std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
@@ -50,6 +57,7 @@ class TreeRestoreItem final {
   bool wasThere_ = true;
   bool handsOnACL_ = false;
   std::optional<Tree> tree_;
+  std::map<size_t, std::string> names_;  // of the children that have others here than in the backup
   std::shared_ptr<const Node> node_;  // null while it is the one in the parent
   std::atomic<size_t> remainingChildCount_ = 0;
 };
