@@ -136,7 +136,7 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .locks = server_.locks,
                      .recordsInUse = server_.recordsInUse,
                      .kiv5Indexes = server_.kiv5Indexes,
-                     .activityErrors = server_.activities,
+                     .activityErrors = *this,
                      .services = server_.servicesForRuns,
                      .delegate = server_.delegate,
                      .host = *running,
@@ -324,7 +324,11 @@ void Agent::activityDidChange(const Activity& activity) {
 }
 
 Result<> Agent::insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) {
-  return server_.activities.insertActivityErrors(errors, activityUUID);
+  auto inserted = server_.activities.insertActivityErrors(errors, activityUUID);
+  // On a full disk, say. They are counted, so users must be able to read them later.
+  if (!inserted && isRunning_)
+    server_.queue.after(kStoreInterval, [=, this] { (void)insertActivityErrors(errors, activityUUID); });
+  return inserted;
 }
 
 void Agent::storeRow(const Activity& activity) {

@@ -1,5 +1,7 @@
 #include "kivagent/server/Agent.h"
 
+#include <gmock/gmock.h>
+
 #include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/Locations.h"
 #include "kivagent/server/TestServer.h"
@@ -125,12 +127,20 @@ TEST_F(AgentTest, BackupThatEndsTheAgentWaitsForItsSchedule) {
 TEST_F(AgentTest, JobsEndWithTheAgent) {
   const std::string types[] = {"restore", "delete", "recover", "download", "upload"};
   for (const std::string& type : types)
-    valueOf(
-        server_->activities.insertActivity({.createdDate = now(), .uuid = type, .type = type, .message = "At work"}));
+    valueOf(server_->activities.insertActivity({.createdDate = now(),
+                                                .uuid = type,
+                                                .type = type,
+                                                .message = "At work",
+                                                .activityLogPath = at(type + ".log")}));
   end();
   start();
-  for (const std::string& type : types)
-    EXPECT_EQ(valueOf(server_->activities.activityWithUUID(type)).abortReason, "agent restarted") << type;
+  for (const std::string& type : types) {
+    const Activity ended = valueOf(server_->activities.activityWithUUID(type));
+    EXPECT_EQ(ended.abortReason, "agent restarted") << type;
+    EXPECT_EQ(ended.errorCount, 1);
+    const auto errors = valueOf(server_->activities.activityErrors(type));
+    EXPECT_THAT(read(at(type + ".log")), testing::EndsWith(errors.at(0).errorMessage.value() + "\n"));
+  }
 }
 
 TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {

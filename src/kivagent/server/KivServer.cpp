@@ -3,7 +3,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "core/base/LocalFormats.h"
 #include "core/base/Sleep.h"
+#include "core/io/FileOutputStream.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
 #include "kivagent/archive/AWSArchiveRetriever.h"
@@ -143,9 +145,7 @@ void KivServer::recordError(std::string_view what, const Error& error) {
 void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   if (const auto ensured = settings.ensureNoBuiltInDefaultAppKey(); !ensured)
     LOG_ERROR("failed to set up the agent key: {}", ensured.error());
-  for (const std::string_view type : {"restore", "delete", "recover", "download", "upload"})
-    if (const auto marked = activities.markUnfinishedActivitiesAsAborted(type, "agent restarted"); !marked)
-      recordError("error aborting restore activities", marked.error());
+  if (const auto ended = endInterruptedJobs(); !ended) recordError("error aborting restore activities", ended.error());
   if (const auto deactivated = plans.deactivateBackupPlansWithInactiveStorageLocations(); !deactivated)
     recordError("error deactivating backup plans with inactive storage locations", deactivated.error());
   APFSSnapshot::deleteAllSnapshotsForMountedVolumes(volumes.mountedVolumes());
@@ -165,6 +165,27 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   if (errors.empty()) return agent.checkBackupSchedules();
   LOG_ERROR("not starting backups due to initialization errors:");
   for (const Error& error : errors) LOG_ERROR("initialization error: {}", error.description());
+}
+
+// Those that don't start again by themselves. Without an error, one that a power cut has broken off would look finished.
+Result<> KivServer::endInterruptedJobs() {
+  const Error error(errorDomain, -1, "Kiv ended before this was done, so something is missing. Please start it again.");
+  const std::string line = fmt::format("{} Error: {}\n", logTextFromDate(now()), error.description());
+  for (Activity activity : TRY(activities.activitiesUnfinishedOrUpdatedSince(now()))) {
+    if (activity.type == "backup" || activity.finishedDate) continue;
+    if (activity.activityLogPath)
+      if (const auto written = FileOutputStream(*activity.activityLogPath, true).writeFully(bytesOf(line)); !written)
+        LOG_ERROR("failed to write to {}: {}", *activity.activityLogPath, written.error());
+    ActivityErrorRecorder errors(activities, activity.uuid);
+    errors.recordError(error, {});
+    errors.storeRecorded();
+    ++activity.errorCount;
+    activity.aborted = true;
+    activity.abortReason = "agent restarted";
+    activity.updatedDate = activity.finishedDate = now();
+    TRY(activities.updateActivity(activity));
+  }
+  return {};
 }
 
 void KivServer::restartInterruptedBackups() {

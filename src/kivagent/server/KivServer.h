@@ -76,6 +76,7 @@ class KivServer final : public CacheHost, private BackupPlanListener {
 
   void prepareDirectories();
   void recordError(std::string_view what, const Error& error);
+  Result<> endInterruptedJobs();
   void restartInterruptedBackups();
   bool endsTheAgent(int64_t planDbId);
 

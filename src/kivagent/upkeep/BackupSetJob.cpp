@@ -28,6 +28,7 @@ void BackupSetJob::run() {
   job_.log.writeLine(fmt::format("{} backup set {} {} {}", kind_.doing, request_.backupSetUUID, kind_.preposition,
                                  request_.storageLocation.name.value_or("")));
   if (const auto worked = withinMemory([this] { return waitAndWork(); }); !worked) errorOccurred(worked.error());
+  if (const auto reason = job_.activity().abortReason) job_.log.writeLine("Stopped before it was done: " + *reason);
   job_.log.writeLine(fmt::format("Kiv {} activity ended", lowercase(kind_.name)));
   message_ = kind_.done;
   job_.end();
