@@ -35,12 +35,14 @@ import argparse
 import ctypes
 import errno
 import glob
+import grp
 import gzip
 import hashlib
 import hmac
 import io
 import json
 import os
+import pwd
 import shlex
 import shutil
 import stat
@@ -51,8 +53,11 @@ import time
 import unicodedata
 import uuid
 
-import lz4.block
-from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
+try:
+    import lz4.block
+    from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
+except ImportError as error:
+    sys.exit(f"{error}. The packages python3-cryptography and python3-lz4 are for {sys.executable}'s Debian: try /usr/bin/python3.")
 
 # ---- Fields. All numbers are big-endian. `version` is that of the tree around the field. ----
 
@@ -360,7 +365,8 @@ class BackupSet:
         self.root, self.plan = os.path.split(os.path.abspath(folder))
         self.config = json.loads(self.file(f"/{self.plan}/backupconfig.json"))
         self.keys = None
-        if self.config["isEncrypted"]:
+        self.restored = {}  # files with several names, by what tells that they are one
+        if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # which can't be mistaken, as the configuration can
             if password is None:
                 raise ValueError("the set is encrypted: give its password")
             self.keys = unlock_key_set(self.file(f"/{self.plan}/encryptedkeyset.dat"), password)
@@ -406,8 +412,13 @@ class BackupSet:
     def record(self, path):
         return json.loads(uncompress(self.plain(self.file(path))))
 
+    def believable_record_paths(self):
+        """Newest first, but last those from the future: the clock was wrong when they were made."""
+        latest = record_path("", "", int(time.time())).split("/")[-2:]
+        return sorted(self.record_paths(), key=lambda path: path.split("/")[-2:] > latest)
+
     def newest_complete_record(self):
-        for record in map(self.record, self.record_paths()):
+        for record in map(self.record, self.believable_record_paths()):
             if record["isComplete"]:
                 return record
         raise ValueError("the set has no complete backup record")
@@ -415,7 +426,7 @@ class BackupSet:
     def other_folders(self, record):
         """Yields the newest complete record of each folder but this record's, after its path."""
         done = {record["backupFolderUUID"]}
-        for path in self.record_paths():
+        for path in self.believable_record_paths():
             folder = path.split("/")[-4]
             if folder not in done and (other := self.record(path))["isComplete"]:
                 done.add(folder)
@@ -435,13 +446,16 @@ class BackupSet:
         elif stat.S_ISLNK(node["mac_st_mode"]):
             os.symlink(self.blob(node["dataBlobLocs"][0]), os.fsencode(target))
         else:
-            with open(target, "xb") as file:
-                for loc in node["dataBlobLocs"]:
-                    file.write(self.blob(loc))
+            if node["mac_st_nlink"] > 1:
+                key = node["mac_st_dev"], node["mac_st_ino"], str(node["dataBlobLocs"])
+                if self.restored.setdefault(key, target) != target:
+                    os.link(self.restored[key], target)
+                    return
+            self.write_content(node, target)
         if node["computerOSType"] != 1:
             return
         if os.geteuid() == 0:
-            os.chown(target, node["mac_st_uid"], node["mac_st_gid"], follow_symlinks=False)
+            os.chown(target, *self.owner(node), follow_symlinks=False)
         for name, value in self.attributes(node).items():
             try:
                 os.setxattr(target, name, value, follow_symlinks=False)
@@ -453,6 +467,31 @@ class BackupSet:
             os.chmod(target, stat.S_IMODE(node["mac_st_mode"]))
         modified = node["modificationTime_sec"] * 10**9 + node["modificationTime_nsec"]
         os.utime(target, ns=(modified, modified), follow_symlinks=False)
+
+    def write_content(self, node, target):
+        with open(target, "xb") as file:
+            for data in map(self.blob, node["dataBlobLocs"]):
+                for start in range(0, len(data), 65536):
+                    part = data[start : start + 65536]
+                    if node.get("holes") and not part.strip(b"\0"):
+                        file.seek(len(part), os.SEEK_CUR)
+                    else:
+                        file.write(part)
+            file.truncate()
+
+    @staticmethod
+    def owner(node):
+        """By their names, since numbers differ between computers."""
+        user, group = node["mac_st_uid"], node["mac_st_gid"]
+        try:
+            user = pwd.getpwnam(node.get("userName") or "").pw_uid
+        except KeyError:
+            pass
+        try:
+            group = grp.getgrnam(node.get("groupName") or "").gr_gid
+        except KeyError:
+            pass
+        return user, group
 
     def compare(self, node, source):
         """Yields where a node and all below it differ from a file or folder."""
@@ -672,6 +711,7 @@ def make_source(folder):
         file.seek(2_000_000)
         file.write(b"end")
     open(f"{folder}/nothing", "w").close()
+    os.link(f"{folder}/large", f"{folder}/directory/linked")
     os.symlink("no such file", f"{folder}/link")
     os.mkfifo(f"{folder}/pipe")
     os.chmod(f"{folder}/large", 0o4750)
@@ -708,6 +748,8 @@ def selftest():
         target = f"{temp}/target"
         assert list(backup_set.restore(node, target)) == []
         assert list(backup_set.compare(node, target)) == []
+        assert os.path.samefile(f"{target}/large", f"{target}/directory/linked")
+        assert os.stat(f"{target}/sparse").st_blocks < 1000
 
         # What must be noticed: other content, though time and size are the same; a wrong password; a damaged object.
         times = os.stat(f"{target}/directory/small")
@@ -778,7 +820,7 @@ def main():
             failed = True
             print(problem)
     except Exception as error:  # damaged data can end in any error
-        sys.exit(f"{options.set}: {error!r}")
+        sys.exit(f"{options.set}: {error if isinstance(error, (OSError, ValueError)) else repr(error)}")
     return failed
 
 
