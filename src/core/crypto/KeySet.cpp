@@ -50,6 +50,11 @@ SecretBytes KeySet::deriveEncryptionKeyWithRandomSalt(std::string_view encryptio
   return deriveEncryptionKey(encryptionPassword, dataWithRandomBytesOfLength(kSaltLength));
 }
 
+bool KeySet::isDerivedFrom(const SecretBytes& key, std::string_view encryptionPassword) {
+  const auto parts = DerivedKey::of(key);
+  return parts && key == deriveEncryptionKey(encryptionPassword, parts->salt);
+}
+
 KeySet KeySet::withRandomKeys(SecretBytes derivedEncryptionKey) {
   return KeySet(3, randomSecret(32), randomSecret(32), randomSecret(32), std::move(derivedEncryptionKey));
 }

@@ -17,6 +17,7 @@ class KeySet final {
   // takes about a tenth of a second.
   static SecretBytes deriveEncryptionKey(std::string_view encryptionPassword, ByteView salt);
   static SecretBytes deriveEncryptionKeyWithRandomSalt(std::string_view encryptionPassword);
+  static bool isDerivedFrom(const SecretBytes& derivedEncryptionKey, std::string_view encryptionPassword);
 
   // A new set of version 3.
   static KeySet withRandomKeys(SecretBytes derivedEncryptionKey);

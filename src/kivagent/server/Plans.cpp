@@ -119,6 +119,20 @@ Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::str
   return saved;
 }
 
+// A password that changes nothing would leave its user in the belief that it protects the backups.
+Result<> checkEncryption(KivServer& server, const BackupPlan& plan, const std::string& encryptionPassword) {
+  if (!plan.planDbId && !encryptionPassword.empty() && !plan.isEncrypted)
+    return failure(R"(An "encryptionPassword" needs "isEncrypted": true.)");
+  if (!plan.planDbId) return {};
+  const bool isEncrypted = TRY(server.plans.backupPlanWithDbId(*plan.planDbId)).isEncrypted;
+  if (!isEncrypted && (plan.isEncrypted || !encryptionPassword.empty()))
+    return failure("Only a new backup plan can be encrypted.");
+  if (encryptionPassword.empty()) return {};
+  const auto key = server.secrets.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(*plan.planDbId));
+  if (key && KeySet::isDerivedFrom(*key, encryptionPassword)) return {};
+  return failure("To change the encryption password, use POST /api/v1/backups/setEncryptionPassword.");
+}
+
 }  // namespace
 
 // --- Plans ---
@@ -162,12 +176,14 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   const bool isPartial = plan.planDbId && !document.contains("planUUID");
   // What the document leaves out stays, or is as in any new plan: without retention rules nothing would be kept.
   Json complete;
+  std::map<std::string, BackupFolderPlan> storedFolders;
   if (plan.planDbId) {
     const BackupPlan stored = TRY(server.plans.backupPlanWithDbId(*plan.planDbId));
     // A client may not know yet that the plan was deleted. Its keys are gone.
     if (!stored.active) return failure("The backup plan has been deleted.");
     // A whole document takes away what a plan can do without, such as a script or a budget, by leaving it out.
     Json before = stored.toJSON();
+    storedFolders = stored.backupFolderPlansByUUID;
     complete = isPartial ? before : BackupPlan::fromJSON({{"storageLocationId", 0}}).toJSON();
     for (auto& [key, value] : complete.items()) value = std::move(before[key]);
   } else {
@@ -178,16 +194,30 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
   else
     complete.update(document);
+  // A mail server of the user's own: new plans have the online service.
+  if (const Json* report = json::object(document, "emailReportJSON"); report && report->contains("hostname"))
+    if (!report->contains("type")) complete["emailReportJSON"].erase("type");
   plan = BackupPlan::fromJSON(complete);
+  if (!plan.active)  // which would delete its keys
+    return failure(R"(A plan can't be made inactive. {"scheduleJSON": {"type": "Manual"}} ends its backups.)");
+  const std::string encryptionPassword = json::text(document, "encryptionPassword").value_or("");
+  TRY(checkEncryption(server, plan, encryptionPassword));
   TRY(takeFolderUUIDs(plan));
-  for (const auto& [uuid, folder] : plan.backupFolderPlansByUUID)
+  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
     for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
+    const auto stored = storedFolders.find(uuid);
+    if (stored == storedFolders.end() || stored->second.localPath == folder.localPath || folder.useDiskIdentifier)
+      continue;
+    // The next run finds out on which volume the new path is.
+    if (folder.localMountPoint == stored->second.localMountPoint) folder.localMountPoint.reset();
+    plan.backupFolderPlanMountPointsAreInitialized = false;
+  }
   TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
   if (plan.planDbId)
     plan = TRY(server.plans.saveBackupPlan(plan));
   else
-    plan = TRY(insertPlan(server, std::move(plan), json::text(document, "encryptionPassword").value_or("")));
+    plan = TRY(insertPlan(server, std::move(plan), encryptionPassword));
   if (const auto password = json::text(document, "reportAuthenticationPassword"))
     TRY(server.secrets.save(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId), *password));
   return plan;

@@ -58,6 +58,34 @@ TEST_F(PlansTest, RefusedPlanLeavesNothing) {
   EXPECT_THAT(server_->plans.allBackupPlans().value(), IsEmpty());
 }
 
+TEST_F(PlansTest, RefusesAPasswordThatWouldProtectNothing) {
+  Json unencrypted = newPlan("password");
+  unencrypted.erase("isEncrypted");
+  EXPECT_THAT(save(unencrypted), HasSubstr(R"(needs "isEncrypted")"));
+  const BackupPlan plain = addPlan(), encrypted = addPlan("password");
+  const auto change = [&](const BackupPlan& plan, Json document) {
+    document["id"] = *plan.planDbId;
+    return save(document);
+  };
+  EXPECT_THAT(change(plain, {{"isEncrypted", true}, {"encryptionPassword", "password"}}), HasSubstr("Only a new"));
+  EXPECT_THAT(change(encrypted, {{"encryptionPassword", "new"}}), HasSubstr("setEncryptionPassword"));
+  EXPECT_THAT(change(encrypted, {{"encryptionPassword", "password"}}), IsEmpty()) << "a client may always send it";
+  EXPECT_THAT(change(encrypted, {{"active", false}}), HasSubstr("Manual")) << "its key would be gone";
+}
+
+TEST_F(PlansTest, TakesAFolderThatMovedToAnotherVolume) {
+  Json document = addPlan().toJSON();
+  Json& folder = *document["backupFolderPlansByUUID"].begin();
+  folder["localMountPoint"] = "/old";
+  document["backupFolderPlanMountPointsAreInitialized"] = true;
+  document = valueOf(saveBackupPlan(*server_, document)).toJSON();
+  Json& moved = *document["backupFolderPlansByUUID"].begin();
+  moved["localPath"] = at("source/new");
+  const BackupPlan saved = valueOf(saveBackupPlan(*server_, document));
+  EXPECT_FALSE(saved.backupFolderPlansByUUID.begin()->second.localMountPoint);
+  EXPECT_FALSE(saved.backupFolderPlanMountPointsAreInitialized);
+}
+
 TEST_F(PlansTest, StaleCopyOfAClientResetsNothing) {
   const BackupPlan plan = addPlan("password");
   Json stale = plan.toJSON();
