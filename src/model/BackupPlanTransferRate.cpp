@@ -9,11 +9,12 @@ namespace kiv::BackupPlanTransferRate {
 
 using namespace std::chrono;
 
+// Whoever gives only a rate wants it to hold, and always.
 static bool isEnabled(const Json& json) {
-  return document::read<bool>(json, "enabled").value_or(false);
+  return document::read<bool>(json, "enabled").value_or(json.contains("maxKBPS"));
 }
 static bool isForAlways(const Json& json) {
-  return document::read<std::string>(json, "scheduleType") == "Always";
+  return document::read<std::string>(json, "scheduleType").value_or("Always") == "Always";
 }
 static Date today(const Json& json, std::string_view key, Date now) {
   return Calendar::date(floor<days>(Calendar::localTime(floor<seconds>(now))) + Calendar::timeOfDay(json, key));

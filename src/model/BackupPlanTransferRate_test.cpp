@@ -43,6 +43,7 @@ TEST(BackupPlanTransferRate, FollowsTheWindow) {
 
 TEST(BackupPlanTransferRate, NeverChangesWithoutAWindow) {
   const Json off = {{"enabled", false}, {"maxKBPS", 100}}, always = {{"enabled", 1}, {"scheduleType", "Always"}};
+  EXPECT_EQ(BackupPlanTransferRate::currentThrottle({{"maxKBPS", 100}}, now()), (HTTPThrottle{2, 100}));
   EXPECT_EQ(BackupPlanTransferRate::currentThrottle(off, now()), (HTTPThrottle{0, 100}));
   EXPECT_EQ(BackupPlanTransferRate::currentThrottle(always, now()), (HTTPThrottle{2, 0}));
   EXPECT_FALSE(BackupPlanTransferRate::earliestNextThrottleChange(off, now()));

@@ -2,7 +2,6 @@
 
 #include "core/base/ZoLog.h"
 #include "kivagent/run/FileContent.h"
-#include "model/BackupPlanTransferRate.h"
 #include "platform/XattrSet.h"
 
 namespace kiv {
@@ -10,12 +9,12 @@ namespace kiv {
 BackupItemWorker::BackupItemWorker(BackupPass& pass, size_t number)
     : pass_(pass),
       buffers_(fmt::format("{} backup item worker {}", pass.prepared.plan.planUUID, number)),
-      transfer_(pass.run, BackupPlanTransferRate::currentThrottle(pass.prepared.plan.transferRateJSON, now())),
+      transfer_(pass.run),
       uploadOptions_(pass.prepared.uploadOptions(&transfer_, &pass.run.control)),
       iterationsBetweenSleeps_(pass.prepared.plan.iterationsBetweenSleeps(pass.run.request.cpuUsageFactor)) {}
 
-void BackupItemWorker::run(const std::stop_token& stop, const HTTPThrottle& throttle) {
-  transfer_.setThrottle(throttle);
+void BackupItemWorker::run(const std::stop_token& stop, size_t workerCount) {
+  transfer_.setThreadCount(workerCount);
   const RunControl& control = runState().control;
   while (control.waitWhilePaused(stop)) {
     if (!pass_.freeSpace.isEnough()) return pass_.stack.finish();

@@ -17,8 +17,8 @@ class BackupItemWorker final {
  public:
   BackupItemWorker(BackupPass& pass, size_t number);
 
-  // Works until there is nothing left, or until the stop: then it finishes the item in hand.
-  void run(const std::stop_token& stop, const HTTPThrottle& throttle);
+  // Works beside as many others until there is nothing left, or until the stop: then it finishes the item in hand.
+  void run(const std::stop_token& stop, size_t workerCount);
 
   BackupPass& pass() { return pass_; }
   Run& runState() { return pass_.run; }

@@ -35,11 +35,9 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
       change && *change > start)
     time = std::min<std::chrono::nanoseconds>(time, *change - start);
 
-  // The plan limits the rate of all workers together, so each gets its share of it.
-  HTTPThrottle throttle = BackupPlanTransferRate::currentThrottle(transferRate, start);
+  const HTTPThrottle throttle = BackupPlanTransferRate::currentThrottle(transferRate, start);
   size_t count = workers.size();
   if (throttle.throttleType == 2) count = std::clamp<size_t>(throttle.throttleKBPS / kLeastKBPSPerWorker, 1, count);
-  throttle.throttleKBPS /= count;
 
   std::stop_source stop;
   const std::stop_token runStop = pass.run.control.stopToken();
@@ -47,7 +45,7 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
   std::vector<std::jthread> threads;
   for (size_t i = 0; i < count; ++i) {
     auto thread = threadIfAllowed([&, i] {
-      const auto worked = withinMemory([&] { workers[i]->run(stop.get_token(), throttle); });
+      const auto worked = withinMemory([&] { workers[i]->run(stop.get_token(), count); });
       if (worked) return;
       pass.run.errors.errorOccurred(worked.error());
       pass.run.control.stop(worked.error().description());

@@ -9,7 +9,6 @@
 #include "kivagent/run/BackupItemWorker.h"
 #include "kivagent/run/OtherAgents.h"
 #include "kivagent/run/RunTransfer.h"
-#include "model/BackupPlanTransferRate.h"
 
 namespace kiv {
 namespace {
@@ -49,7 +48,7 @@ Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepare
     if (!other && !TRY(prepared.slfs->itemExistsAtRelativePath(record.relativePath(), &run.control))) break;
     *record.creationDate += std::chrono::seconds(1);
   }
-  RunTransfer transfer(run, BackupPlanTransferRate::currentThrottle(prepared.plan.transferRateJSON, now()));
+  RunTransfer transfer(run);
   TRY(prepared.writer->putBackupRecord(record, prepared.uploadOptions(&transfer, &run.control)));
   run.agent.delegate.kivServerBackupRecordWasCreated(run.storageLocationDbId(), record);
   return std::make_shared<const BackupRecord>(std::move(record));
