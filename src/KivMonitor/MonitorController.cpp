@@ -135,7 +135,6 @@ void MonitorController::connectLater() {
 }
 
 void MonitorController::agentSocketDidConnect() {
-  connectFailureCount_ = 0;
   connectDate_ = surroundings_.now();
   isLoading_ = false;
   everyTenSeconds();
@@ -248,6 +247,7 @@ void MonitorController::load() {
 }
 
 void MonitorController::take(const Snapshot& snapshot) {
+  connectFailureCount_ = 0;  // not before: an agent that can't begin takes connections, too, but ends soon
   entries_.clear();
   for (const BackupPlan& plan : snapshot.plans)
     if (plan.active) entries_.push_back({.plan = plan});
@@ -381,7 +381,7 @@ void MonitorController::notifyOfEnd(const PlanEntry& entry) {
 
 void MonitorController::noBackupsForDays(const BackupPlan& plan, uint64_t days) {
   whenLoaded([this, plan, days] {
-    notify({.identifier = identifierOf(plan),
+    notify({.identifier = "noBackups " + identifierOf(plan),  // the end of a backup that has errors must not replace it
             .title = titleOf(plan),
             .body = fmt::format("No completed backups for {} day{}", days, plural(days)),
             .icon = "MonitorWarning"});

@@ -2,6 +2,7 @@
 
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
+#include "model/BackupPlanSchedule.h"
 
 namespace kiv {
 
@@ -12,6 +13,7 @@ NoBackupsAlerter::NoBackupsAlerter(ActiveBackupPlans activeBackupPlans, KivServe
           const Date current = now();
           // A clock that was set back doesn't put the next check off.
           if (last <= current && current < last + std::chrono::days(1)) continue;
+          if (!delegate.hasClients()) continue;  // nobody would hear of it, perhaps for days
           if (const auto plans = activeBackupPlans())
             checkForNoBackups(*plans, delegate);
           else
@@ -26,6 +28,9 @@ void NoBackupsAlerter::checkForNoBackups(const std::vector<BackupPlan>& plans, K
     if (!plan.noBackupsAlertDays || !since) continue;
     const double elapsedDays = (secondsSince1970(now()) - secondsSince1970(*since)) / 86'400;
     if (elapsedDays <= static_cast<double>(*plan.noBackupsAlertDays)) continue;
+    // Between the days of a weekly or monthly plan no backup is missing.
+    const auto next = BackupPlanSchedule::nextScheduledBackupDate(plan, since, now());
+    if (next && *next + std::chrono::days(1) > now()) continue;
     const auto count = static_cast<int64_t>(elapsedDays);
     LOG_INFO("notifying listeners: backup plan {} ({}): no complete backup for {} days", plan.name.value_or(""),
              plan.planUUID, count);

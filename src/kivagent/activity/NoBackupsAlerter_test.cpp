@@ -4,6 +4,8 @@
 
 #include <map>
 
+#include "core/base/DateFormats.h"
+
 namespace kiv {
 namespace {
 
@@ -32,6 +34,8 @@ TEST(NoBackupsAlerter, TellsOfPlansWithoutRecentBackup) {
   add("new", 5, 1, {});
   add("unasked", {}, 100, {});
   add("patient", 1'000'000'000, 100, {});
+  add("weekly", 5, 100, 6);  // the next one is due tomorrow
+  plans.back().scheduleJSON = {{"type", "Weekly"}, {"dayOfWeek", textFromDate(*plans.back().lastBackedUp, "EEE")}};
   NoBackupsAlerter::checkForNoBackups(plans, clients);
   EXPECT_EQ(clients.told, (std::map<std::string, int64_t>{{"late", 5}, {"never", 6}}));
 
