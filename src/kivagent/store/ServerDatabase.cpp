@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "backupset/index/Schema.h"
-#include "core/base/DateFormats.h"
 #include "core/base/ZoLog.h"
 #include "model/ActivityError.h"
 
@@ -121,15 +120,6 @@ Result<std::unique_ptr<Database>> openCurrent(const std::string& path) {
   return database;
 }
 
-// With its log, if closing it has left one.
-Result<std::string> moveAside(const std::string& path) {
-  const auto keptPath = path + ".damaged-" + textFromDate(now(), "yyyy-MM-dd-HHmmss");
-  if (::rename(path.c_str(), keptPath.c_str()) != 0) return fail(posixError(errno, "failed to move aside " + path));
-  if (::rename((path + "-wal").c_str(), (keptPath + "-wal").c_str()) != 0 && errno != ENOENT)
-    return fail(posixError(errno, "failed to move aside the log of " + path));
-  return keptPath;
-}
-
 }  // namespace
 
 Result<> ServerDatabase::initializeDB() {
@@ -145,13 +135,10 @@ Result<> ServerDatabase::initializeDB() {
   const auto& error = opened.error();
   constexpr int64_t kCorrupt = 11, kNotADatabase = 26;
   if (error.code() != kCorrupt && error.code() != kNotADatabase) return fail(error);
-
-  const auto keptPath = TRY(moveAside(path_));
-  database_ = TRY(openCurrent(path_));
   return fail(error.errorWithModifiedDescription(
-      fmt::format("{} is damaged ({}). It was kept as {}, and the agent begins anew without its plans and storage "
-                  "locations.",
-                  path_, error.description(), keptPath)));
+      fmt::format("{} is damaged ({}), so there are no backups. Stop the agent, put a copy of the file in its place, or "
+                  "remove it to begin without plans and storage locations, and start the agent again.",
+                  path_, error.description())));
 }
 
 Error ServerDatabase::closed() const {

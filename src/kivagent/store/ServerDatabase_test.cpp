@@ -53,19 +53,16 @@ TEST_F(ServerDatabaseTest, UpgradesAnOlderFile) {
   EXPECT_THAT(severities, testing::ElementsAre(3, 4, 4));
 }
 
-TEST_F(ServerDatabaseTest, KeepsADamagedFileAndBeginsAnew) {
+TEST_F(ServerDatabaseTest, TellsOfADamagedFileAtEachStart) {
   const std::string damaged(5000, 'x');
   std::ofstream(path_) << damaged;
-
-  const auto initialized = database_.initializeDB();
-  ASSERT_FALSE(initialized);
-  EXPECT_EQ(initialized.error().code(), 26);
-  const auto& text = initialized.error().description();
-  const auto kept = text.substr(text.find(path_ + ".damaged"), path_.size() + sizeof ".damaged-yyyy-MM-dd-HHmmss" - 1);
-  EXPECT_EQ(textOf(contentsOfFile(kept).value()), damaged);
-
-  addLocation();
-  EXPECT_TRUE(ServerDatabase(path_).initializeDB());
+  for (int start = 0; start < 2; ++start) {
+    const auto initialized = ServerDatabase(path_).initializeDB();
+    ASSERT_FALSE(initialized);
+    EXPECT_EQ(initialized.error().code(), 26);
+    EXPECT_THAT(initialized.error().description(), testing::HasSubstr("put a copy of the file in its place"));
+  }
+  EXPECT_EQ(textOf(contentsOfFile(path_).value()), damaged);
 }
 
 }  // namespace
