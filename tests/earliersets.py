@@ -310,7 +310,7 @@ def write(path, data):
 PACK_RECORD = Versioned(("mimeType", Text()), ("downloadName", Text()), ("data", Data()))
 
 # UINT32 0xFF744F63 | UINT32 2 | 256 UINT32: how many names begin with a byte up to this one | entries, ordered by name
-# | the archive's id, as Text (vaults only) | SHA-1 of all that
+# | in vaults, the archive's id, as Text; elsewhere, SHA-1 of all that
 INDEX_START = struct.Struct(">II256I")
 INDEX_ENTRY = struct.Struct(">QQ20s4x")  # offset of the record in the pack, length of its data, name
 
@@ -348,8 +348,7 @@ def write_index(entries, archive=None):
     fan_out = [bisect.bisect(names, f"{byte:02x}~") for byte in range(256)]
     data = INDEX_START.pack(0xFF744F63, 2, *fan_out)
     data += b"".join(INDEX_ENTRY.pack(*entries[name], bytes.fromhex(name)) for name in names)
-    data += Text().write(archive) if archive else b""
-    return data + hashlib.sha1(data).digest()
+    return data + (Text().write(archive) if archive else hashlib.sha1(data).digest())
 
 
 def possible_contents(data):
@@ -398,6 +397,10 @@ class Bucket:
             return self.vault(), f"{self.folder}/packsets/{self.uuid}-glacier{kind}"
         return f"{self.location}/glacier/{self.computer}/packsets/{self.uuid}-{kind}", indexes
 
+    def is_in_vault(self, kind):
+        """Objects there are encrypted with the stretched key, whatever is said of them."""
+        return self.type == 2 and kind == "blobs"
+
     def vault(self):
         return f"{self.location}.vaults/{self.settings.get('VaultName')}"
 
@@ -435,7 +438,8 @@ class Bucket:
         stored = self.stored(kind, key["sha1"], key.get("archiveId"))
         if stored is None:
             raise FileNotFoundError(f"object {key['sha1']} is missing")
-        data = uncompress(unseal(self.keys, stored, key.get("stretchEncryptionKey")), compression)
+        stretch = key.get("stretchEncryptionKey") or self.is_in_vault(kind)
+        data = uncompress(unseal(self.keys, stored, stretch), compression)
         if object_name(self.keys, stored, data) != key["sha1"]:
             raise ValueError(f"object {key['sha1']} has another content")
         return data
@@ -686,7 +690,7 @@ class BucketWriter(Bucket):
 
     def put(self, data, kind, compression, stretch, lost=False):
         """Stores an object, unless it is there, and returns its key."""
-        stored = seal(self.keys, compress(data, compression), stretch)
+        stored = seal(self.keys, compress(data, compression), stretch or self.is_in_vault(kind))
         key = {"sha1": object_name(self.keys, stored, data), "stretchEncryptionKey": stretch, "storageType": 1}
         key |= {"compressionType": compression}
         if kind == "blobs":

@@ -8,6 +8,7 @@
 #include "core/base/Date.h"
 #include "core/base/Json.h"
 #include "core/crypto/KeySet.h"
+#include "model/BlobKey.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {
@@ -31,7 +32,7 @@ struct Kiv5Bucket {
   std::string computerUUID, bucketUUID;  // as its path says
   std::optional<std::string> bucketName, localPath, localMountPoint;
   std::optional<std::string> vaultName;  // of a bucket in a vault
-  uint32_t storageType = 0;              // as in BlobKey
+  uint32_t storageType = BlobKey::kStandard;
   bool skipDuringBackup = false;
   bool skipIfNotMounted = false;
   bool excludeItemsWithTimeMachineExcludeMetadataFlag = false;

@@ -146,7 +146,7 @@ Result<std::optional<BlobLoc>> Kiv5Repo::locInPack(const BlobKey& key, PackSetDB
   loc.isPacked = true;
   loc.length = place->dataLength;
   if (place->archiveId) {
-    loc.relativePath = archivePath(*place->archiveId);
+    putInVault(loc, *place->archiveId);
     loc.offset = place->offset;
   } else {
     loc.relativePath = fmt::format("{}/{}.pack", packs.id().packsDirectory(), place->packSHA1);
@@ -164,7 +164,7 @@ Result<BlobLoc> Kiv5Repo::treeBlobLoc(const BlobKey& key) {
 Result<std::optional<BlobLoc>> Kiv5Repo::packedBlobLoc(const BlobKey& key) {
   if (key.archiveId) {
     BlobLoc loc = locationOf(key);
-    loc.relativePath = archivePath(*key.archiveId);
+    putInVault(loc, *key.archiveId);
     loc.length = key.archiveSize;
     return loc;
   }
@@ -199,8 +199,9 @@ Result<uint64_t> Kiv5Repo::sizeOfGlacierPackWithArchiveId(const std::string& arc
   return packSets_[2]->sizeOfGlacierPackWithArchiveId(archiveId);
 }
 
-std::string Kiv5Repo::archivePath(const std::string& archiveId) const {
-  return fmt::format("glacier:{}:{}", bucket_.vaultName.value_or(""), archiveId);
+void Kiv5Repo::putInVault(BlobLoc& loc, const std::string& archiveId) const {
+  loc.relativePath = fmt::format("glacier:{}:{}", bucket_.vaultName.value_or(""), archiveId);
+  loc.stretchEncryptionKey = true;  // as all objects there, whatever their keys say
 }
 
 std::vector<std::string> Kiv5Repo::possibleObjectPaths(const BlobKey& key) const {

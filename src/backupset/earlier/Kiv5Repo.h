@@ -68,7 +68,7 @@ class Kiv5Repo final {
   Kiv5Repo(const StorageLocationFS& slfs, Kiv5Bucket bucket, std::unique_ptr<Decryptor> decryptor);
   Result<ByteView> readTree(const BlobKey& key, BufferSet& buffers, OpDelegate* opDelegate);
   Result<std::optional<BlobLoc>> locInPack(const BlobKey& key, PackSetDB& packs);
-  std::string archivePath(const std::string& archiveId) const;
+  void putInVault(BlobLoc& loc, const std::string& archiveId) const;
   std::vector<std::string> possibleObjectPaths(const BlobKey& key) const;
 
   const StorageLocationFS& slfs_;

@@ -57,6 +57,7 @@ Result<PackIndex> PackIndex::parse(std::string packSHA1, ByteView file, bool isI
     if (!index.archiveId) return fail("GlacierPackIndexErrorDomain", -1, "nil archiveId in Glacier pack index!");
   }
   const ByteView digest = stream.rest();
+  if (isInVault && digest.empty()) return index;
   const ByteView content = file.first(file.size() - digest.size());
   if (!std::ranges::equal(digest, Digest::of(Digest::Kind::sha1, {content})))
     return fail("PackIndexErrorDomain", -1, fmt::format("the index of pack {} is damaged", index.packSHA1));

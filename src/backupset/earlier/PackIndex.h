@@ -24,7 +24,7 @@ namespace kiv {
 //     8      256 numbers of 32 bits: how many objects have a name that begins with a byte up to this one
 //  1032      each object, ordered by name: its place in the pack (8), length of its data (8), SHA-1, 4 zeros
 //            the archive's id (StringIO), only for packs in a vault
-//            SHA-1 of all that
+//            SHA-1 of all that; some packs in a vault lack it
 struct PackIndex {
   struct Entry {
     std::string objectSHA1;
