@@ -31,22 +31,23 @@ TEST(Search, FindsFilesInEveryBackupOfEveryPlan) {
   std::ofstream(plain.source() + "/new") << "content";
   ASSERT_EQ(plain.run().errorCount, 0);
 
-  BackupPlan neverRan = plain.plan, withoutLocation = plain.plan;
-  neverRan.planUUID = "11234567-89AB-CDEF-0123-456789ABCDEF";
+  BackupPlan neverRan = plain.plan, withoutLocation = plain.plan, withoutIndex = plain.plan;
+  neverRan.planUUID = withoutIndex.planUUID = "11234567-89AB-CDEF-0123-456789ABCDEF";
+  withoutIndex.lastBackedUp = now();
   withoutLocation.storageLocationDbId = -1;
   const auto locationWithDbId = [&](int64_t dbId) -> Result<StorageLocation> {
     for (const TestRuns* runs : {&plain, &encrypted})
       if (runs->storageLocation.dbId == dbId) return runs->storageLocation;
     return fail("Test", -2, "no such location");
   };
-  SearchJob job({plain.plan, encrypted.plan, neverRan, withoutLocation}, "report", locationWithDbId, plain.storage());
+  SearchJob job({plain.plan, encrypted.plan, neverRan, withoutIndex, withoutLocation}, "report", locationWithDbId, plain.storage());
   std::multiset<std::string> found;
   for (const SearchResult& result : resultsOf(job).results)
     found.insert(result.error ? result.error->description()
                               : fmt::format("{} {}", result.storageLocationDbId == plain.storageLocation.dbId ? 1 : 2,
                                             result.relativePath));
   EXPECT_THAT(found,
-              testing::ElementsAre("1 /Reports", "1 /Reports", "1 /Reports/a report.txt", "1 /Reports/a report.txt",
+              testing::UnorderedElementsAre(testing::HasSubstr("after its next run"), "1 /Reports", "1 /Reports", "1 /Reports/a report.txt", "1 /Reports/a report.txt",
                                    "2 /Reports", "2 /Reports/a report.txt", "no such location"));
 
   std::filesystem::create_directory(plain.source() + "/many");

@@ -182,6 +182,7 @@ struct APICall {
 
   Route route;
   Json parameters = Json::object();
+  std::string clientUUID = {};  // from the headers, which are not part of the calls below
 
   // The agent's side. The target is what follows the method in the request, the body is decrypted. Afterwards every
   // required key is there, and every key of the table that is there has its type. Others are passed on unchecked.

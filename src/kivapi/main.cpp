@@ -6,7 +6,6 @@
 
 #include "agentapi/KivAgentAPI.h"
 #include "core/base/ZoLog.h"
-#include "core/crypto/Random.h"
 #include "core/io/FDInputStream.h"
 
 // kivapi METHOD PATH [JSON | -]: one request to the agent's API, for developers and scripts.
@@ -25,8 +24,9 @@ constexpr const char* kUsage =
 Result<std::string> reply(const std::string& method, const std::string& path, std::string body) {
   if (body == "-") body = textOf(TRY(FDInputStream(STDIN_FILENO, "standard input").slurp()));
   const char* password = std::getenv("KIV_PASSWORD");
-  const auto api =
-      TRY(KivAgentAPI::create(stringWithRandomUUID(), password ? password : settings::kDefaultAppPassword));
+  // All calls of one user are those of one client, which may ask for the results of a search.
+  const std::string client = fmt::format("kivapi {}", ::getuid());
+  const auto api = TRY(KivAgentAPI::create(client, password ? password : settings::kDefaultAppPassword));
   if (body != "{}") TRY(api.requireSecretKey());
   const Bytes reply = TRY(api.executeRequest(path, method, body));
   const auto json = json::parse(reply);  // an activity's log is none

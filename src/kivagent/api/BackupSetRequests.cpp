@@ -14,7 +14,8 @@ static BackupRecordsRequest recordsRequest(const Json& parameters) {
           .encryptionPassword = json::text(parameters, "encryptionPassword")};
 }
 
-Result<Json> RequestHandlers::carryOutBackupSets(Route route, const Json& parameters) {
+Result<Json> RequestHandlers::carryOutBackupSets(const APICall& call) {
+  const auto& [route, parameters, client] = call;
   switch (route) {
     case Route::backupSummaries: {
       StorageLocation location =
@@ -67,13 +68,13 @@ Result<Json> RequestHandlers::carryOutBackupSets(Route route, const Json& parame
       server_.agent.restores.cancelJob(text(parameters, "activityUUID"));
       return Json();
     case Route::startSearch:
-      return reply(server_.search.start(text(parameters, "searchText")));
+      return reply(server_.search.start(client, text(parameters, "searchText")));
     case Route::searchResults: {
-      const auto found = server_.search.popResults();
+      const auto found = server_.search.popResults(client);
       return Json{{"results", toJSON(found.results)}, {"isComplete", found.searchIsComplete}};
     }
     case Route::cancelSearch:
-      server_.search.cancel();
+      server_.search.cancel(client);
       return Json();
 
     // --- Other groups ---

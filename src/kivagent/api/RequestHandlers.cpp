@@ -8,11 +8,12 @@ namespace kiv {
 Result<Json> RequestHandlers::answer(const APICall& call) {
   const auto errors = server_.initializationErrors();
   if (!errors.empty() && call.route != Route::uninstall) return fail(errors.front());
-  return carryOut(call.route, call.parameters);
+  return carryOut(call);
 }
 
 // Every route has its case, here and in the file of its group: the compiler warns of a missing one.
-Result<Json> RequestHandlers::carryOut(Route route, const Json& parameters) {
+Result<Json> RequestHandlers::carryOut(const APICall& call) {
+  const auto& [route, parameters, _] = call;
   switch (route) {
     case Route::login... Route::installAppUpdate:
       return carryOutSettings(route, parameters);
@@ -21,7 +22,7 @@ Result<Json> RequestHandlers::carryOut(Route route, const Json& parameters) {
     case Route::allStorageLocations... Route::kivPremiumStoredSize:
       return carryOutLocations(route, parameters);
     case Route::backupSummaries... Route::cancelSearch:
-      return carryOutBackupSets(route, parameters);
+      return carryOutBackupSets(call);
     case Route::addKiv5Buckets... Route::convertVumsuite:
       return carryOutEarlier(route, parameters);
     case Route::volumes... Route::removeNetworkVolume:

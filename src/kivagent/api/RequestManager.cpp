@@ -134,7 +134,8 @@ RequestManager::Response RequestManager::respond(const Request& request, const A
 
 Result<Bytes> RequestManager::answer(const Request& request, const APIAuthenticator& authenticator) {
   const Bytes body = request.body().empty() ? Bytes() : TRY(authenticator.decrypt(request.body()));
-  const APICall call = TRY(APICall::fromRequest(request.method_string(), request.target(), body));
+  APICall call = TRY(APICall::fromRequest(request.method_string(), request.target(), body));
+  call.clientUUID = request[apiheader::kClientUUID];
   const Json reply = TRY(host_.answer(call));
   switch (routeInfo(call.route).reply) {
     case RouteInfo::Reply::nothing:

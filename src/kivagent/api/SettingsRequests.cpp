@@ -65,7 +65,7 @@ Result<Json> RequestHandlers::carryOutSettings(Route route, const Json& paramete
                                        {"backupPlans", Route::allBackupPlans},
                                        {"storageLocations", Route::allStorageLocations},
                                        {"latestBackupActivities", Route::latestBackupActivities}})
-        info[key] = TRY(carryOut(route, Json::object()));
+        info[key] = TRY(carryOut({.route = route}));
       return info;
     }
     case Route::stats:

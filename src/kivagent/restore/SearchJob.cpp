@@ -58,9 +58,15 @@ Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
   StorageLocation location = TRY(storageLocationWithDbId_(plan.storageLocationDbId.value_or(0)));
   const int64_t locationDbId = location.dbId.value_or(0);
   const std::string cacheDir = CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID);
-  if (!BackupSetDB::exists(cacheDir)) return {};
+  const auto unknown = [&]() -> Result<> {
+    if (!plan.lastBackedUp) return {};
+    return fail(errorDomain, -1,
+                fmt::format("The backups of {} can be searched after its next run, which builds their index anew",
+                            plan.name.value_or(plan.planUUID)));
+  };
+  if (!BackupSetDB::exists(cacheDir)) return unknown();
   const auto index = TRY(BackupSetDB::open(cacheDir, location.providerType));
-  if (!TRY(index->isInitialized())) return {};
+  if (!TRY(index->isInitialized())) return unknown();
 
   const auto slfs = TRY(StorageLocationFS::open(location, services_, this));
   std::unique_ptr<Decryptor> decryptor;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -10,21 +11,22 @@ namespace kiv {
 
 class KivServer;
 
-// The one search that runs for clients: a new one ends the one before. Any thread.
+// One search for each client: a new one ends the one before. Any thread.
 class Search final {
  public:
   explicit Search(KivServer& server) : server_(server) {}
 
-  Result<> start(const std::string& searchText);
-  SearchJob::Results popResults();  // none, and not complete, without a search
-  void cancel() { replace(nullptr); }
+  Result<> start(const std::string& clientUUID, const std::string& searchText);
+  SearchJob::Results popResults(const std::string& clientUUID);  // none, and not complete, without a search
+  void cancel(const std::string& clientUUID) { replace(clientUUID, nullptr); }
 
  private:
-  void replace(std::shared_ptr<SearchJob> job);
+  void replace(const std::string& clientUUID, std::shared_ptr<SearchJob> job);
 
   KivServer& server_;
-  std::mutex mutex_;  // guards job_
-  std::shared_ptr<SearchJob> job_;
+  std::mutex mutex_;  // guards jobs_
+  // Oldest first, with their clients. Some clients go without a word, so there are only a few.
+  std::deque<std::pair<std::string, std::shared_ptr<SearchJob>>> jobs_;
 };
 
 }  // namespace kiv
