@@ -968,6 +968,15 @@ class Restores(OmissionTest):
         self.assert_same_tree(self.source, self.restored(plan))
         self.adopt(plan["planUUID"])
 
+    def test_a_wrong_word_in_the_configuration(self):
+        self.write("file")
+        for password in None, "secret":
+            plan = self.add_plan(password)
+            self.back_up(plan)
+            path = self.store / plan["planUUID"] / "backupconfig.json"
+            path.write_text(json.dumps(json.loads(path.read_text()) | {"isEncrypted": not password}))
+            self.assert_same_tree(self.source, self.restored(plan))
+
     def test_one_password_for_all_sets_of_version_5_settings(self):
         self.write("file")
         plain = str(uuid.uuid4()).upper()
