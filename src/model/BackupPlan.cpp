@@ -110,9 +110,9 @@ BackupPlan BackupPlan::fromJSON(const Json& json, Form form) {
     plan.scheduleJSON = form == Form::agent ? defaultScheduleJSON() : newPlanScheduleJSON(form);
   if (plan.transferRateJSON.is_null()) plan.transferRateJSON = defaultTransferRateJSON();
   if (plan.emailReportJSON.is_null()) plan.emailReportJSON = {{"when", "never"}};
-  // No set could keep to a budget of nothing, and all its history would go.
-  for (auto* const budget : {&plan.budgetGB, &plan.budgetDollars})
-    if (*budget <= 0) budget->reset();
+  // Whoever gives 0 means none. No set could keep to a budget of nothing, and all its history would go.
+  const auto resetUnlessPositive = [](auto&... limits) { ((limits <= 0 ? limits.reset() : void()), ...); };
+  resetUnlessPositive(plan.budgetGB, plan.budgetDollars, plan.objectLockDays, plan.noBackupsAlertDays);
 
   const auto replaceNull = [&](const char* key, auto& field, int value) {
     if (!json.contains(key) || !json[key].is_null()) return;

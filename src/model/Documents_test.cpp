@@ -141,8 +141,9 @@ TEST(Documents, ReadWithWhatIsMissingOrOfAnotherType) {
   for (const char* key : {"noBackupsAlertDays", "password", "hasBeenRun", "totalStoredBytes"})
     EXPECT_FALSE(json.contains(key)) << key;
 
-  const auto withoutBudget = BackupPlan::fromJSON({{"budgetGB", 0}, {"budgetDollars", -1}});
-  EXPECT_FALSE(withoutBudget.budgetGB || withoutBudget.budgetDollars);
+  const auto without =
+      BackupPlan::fromJSON({{"budgetGB", 0}, {"budgetDollars", -1}, {"objectLockDays", 0}, {"noBackupsAlertDays", 0}});
+  EXPECT_FALSE(without.budgetGB || without.budgetDollars || without.objectLockDays || without.noBackupsAlertDays);
   EXPECT_EQ(BackupPlan::fromJSON(Json()).threadCount, 0);
   EXPECT_EQ(StorageLocation::fromJSON(Json::object()).planType, std::nullopt);
 }
