@@ -40,15 +40,16 @@ TEST(Search, FindsFilesInEveryBackupOfEveryPlan) {
       if (runs->storageLocation.dbId == dbId) return runs->storageLocation;
     return fail("Test", -2, "no such location");
   };
-  SearchJob job({plain.plan, encrypted.plan, neverRan, withoutIndex, withoutLocation}, "report", locationWithDbId, plain.storage());
+  SearchJob job({plain.plan, encrypted.plan, neverRan, withoutIndex, withoutLocation}, "report", locationWithDbId,
+                plain.storage());
   std::multiset<std::string> found;
   for (const SearchResult& result : resultsOf(job).results)
     found.insert(result.error ? result.error->description()
                               : fmt::format("{} {}", result.storageLocationDbId == plain.storageLocation.dbId ? 1 : 2,
                                             result.relativePath));
-  EXPECT_THAT(found,
-              testing::UnorderedElementsAre(testing::HasSubstr("after its next run"), "1 /Reports", "1 /Reports", "1 /Reports/a report.txt", "1 /Reports/a report.txt",
-                                   "2 /Reports", "2 /Reports/a report.txt", "no such location"));
+  EXPECT_THAT(found, testing::UnorderedElementsAre(testing::HasSubstr("after its next run"), "1 /Reports", "1 /Reports",
+                                                   "1 /Reports/a report.txt", "1 /Reports/a report.txt", "2 /Reports",
+                                                   "2 /Reports/a report.txt", "no such location"));
 
   std::filesystem::create_directory(plain.source() + "/many");
   for (int i = 0; i < 1500; ++i) std::ofstream(fmt::format("{}/many/page {}", plain.source(), i)) << i;

@@ -187,8 +187,8 @@ class BackupSetDB final {
       const std::string& backupFolderUUID, bool includeUnreadable);
   // While there are any, nobody knows what they need: nothing may be removed as unreferenced.
   Result<uint64_t> countOfUnreadableBackupRecords();
-  // The same holds while a tree or record refers to a tree that was absent when it was loaded. These are the directories
-  // in which the packs of such trees should be, and other files without which a record can't be read.
+  // The same holds while a tree or record refers to a tree that was absent when it was loaded. These are the
+  // directories in which the packs of such trees should be, and other files without which a record can't be read.
   Result<std::vector<std::string>> directoriesOfAbsentTrees();
   Result<std::unordered_set<std::string>> identifiersOfTreesAboveAbsentOnes();
   Result<BackupRecordTotals> backupRecordTotals();

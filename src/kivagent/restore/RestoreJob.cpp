@@ -143,7 +143,8 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openRecord() {
   const BackupRecord& record = request_.backupRecord;
   const std::string& backupSetUUID = record.backupPlanUUID;
   const BackupConfig config = TRY(readConfig(*slfs_, BackupSetPaths(backupSetUUID), job_));
-  // Whether the set is encrypted is told by its keys: the configuration is a plain file, which anybody may have changed.
+  // Whether the set is encrypted is told by its keys: the configuration is a plain file, which anybody may have
+  // changed.
   auto keySet = openPlanKeySet(*slfs_, backupSetUUID, request_.planDbId, services_.storage.secrets, &job_,
                                request_.encryptionPassword);
   if (keySet || !keySet.error().isNotFound() || request_.encryptionPassword)

@@ -156,8 +156,9 @@ TEST_F(RestoreJobTest, UndoesWhatChmodAndChownDidByAccident) {
   const Node root = directory({{"item", file("new", 0640)}});
   const timespec times[] = {{}, {1'600'000'000, 123'456'000}};
   write("item", "old");
-  ASSERT_EQ(FileACL::writeACLText("user::rw-\nuser:1234:rwx\ngroup::r--\nmask::rwx\nother::---\n", at("item")).has_value(),
-            true);
+  ASSERT_EQ(
+      FileACL::writeACLText("user::rw-\nuser:1234:rwx\ngroup::r--\nmask::rwx\nother::---\n", at("item")).has_value(),
+      true);
   ::utimensat(AT_FDCWD, at("item").c_str(), times, 0);
   EXPECT_EQ(restore(root).errorCount, 0) << log();
   EXPECT_EQ(FileStatus::ofPath(at("item"))->mode, S_IFREG | 0640);

@@ -74,8 +74,8 @@ struct Restore {
   std::mutex flagsMutex;                  // guards flagsToSet
   // Of files with several names, which come last: an immutable file gets no more names.
   std::vector<std::pair<RestoredFiles::File, Node>> flagsToSet;
-  std::mutex volumesMutex;                // guards volumes
-  std::map<dev_t, Descriptor> volumes;    // a directory of each. Open from the start, or errors of the disk are missed
+  std::mutex volumesMutex;              // guards volumes
+  std::map<dev_t, Descriptor> volumes;  // a directory of each. Open from the start, or errors of the disk are missed
 
   std::atomic<uint64_t> bytesProcessed = 0, filesProcessed = 0;
   std::atomic<int> waitingForArchive = 0;  // workers

@@ -102,7 +102,8 @@ void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
 void RestoreItemWorker::applyACL(const RestoredItem& item) {
   if (!item.node.aclBlobLoc) {
     if (item.wasThere)
-      for (const char* acl : {FileACL::kOwn, FileACL::kInherited}) ::removexattr(heldPath(item.descriptor).c_str(), acl);
+      for (const char* acl : {FileACL::kOwn, FileACL::kInherited})
+        ::removexattr(heldPath(item.descriptor).c_str(), acl);
     return;
   }
   const auto apply = [&]() -> Result<> {
@@ -128,8 +129,7 @@ void RestoreItemWorker::applyFlags(const RestoredItem& item) {
   if (result != 0 && wanted == 0) return;  // a file system without flags
   int flags = (current & ~all) | wanted;
   if (result == 0 && flags != current) result = ::ioctl(item.descriptor, FS_IOC_SETFLAGS, &flags);
-  if (result != 0)
-    pass.restore.log(fmt::format("Failed to set flags of {}: {}", item.path, ::strerrordesc_np(errno)));
+  if (result != 0) pass.restore.log(fmt::format("Failed to set flags of {}: {}", item.path, ::strerrordesc_np(errno)));
 }
 
 }  // namespace kiv

@@ -14,7 +14,8 @@
 namespace kiv {
 
 // Looks for files and directories by name in the backup sets of several plans, all at once: in their local indexes, so
-// a plan whose index is lost or being built gives an error. Starts when it is made. Any thread; its end waits for its threads.
+// a plan whose index is lost or being built gives an error. Starts when it is made. Any thread; its end waits for its
+// threads.
 class SearchJob final : private BackupSetDBSearchDelegate, private Stoppable {
  public:
   static constexpr std::string_view errorDomain = "SearchJobErrorDomain";

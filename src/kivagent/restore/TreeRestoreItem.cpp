@@ -124,7 +124,8 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
   } else {
     const Owner& owner = worker.pass.restore.requestor;
     ::fchown(descriptor(), owner.uid, owner.gid);
-    for (const char* acl : {FileACL::kOwn, FileACL::kInherited}) ::fremovexattr(descriptor(), acl);  // it has none of its own yet
+    for (const char* acl : {FileACL::kOwn, FileACL::kInherited})
+      ::fremovexattr(descriptor(), acl);  // it has none of its own yet
   }
   return {};
 }

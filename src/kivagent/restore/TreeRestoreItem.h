@@ -38,7 +38,7 @@ class TreeRestoreItem final {
   int descriptor() const { return descriptor_.get(); }
   std::string path() const;
   bool holdsSelection() const { return !parent_; }  // its children were selected by their names
-  bool wasThere() const { return wasThere_; }  // before the restore; else there is only what it has made
+  bool wasThere() const { return wasThere_; }       // before the restore; else there is only what it has made
   // Whether files made here get an ACL that is not theirs.
   bool handsOnACL() const { return handsOnACL_; }
 
@@ -58,7 +58,7 @@ class TreeRestoreItem final {
   bool handsOnACL_ = false;
   std::optional<Tree> tree_;
   std::map<size_t, std::string> names_;  // of the children that have others here than in the backup
-  std::shared_ptr<const Node> node_;  // null while it is the one in the parent
+  std::shared_ptr<const Node> node_;     // null while it is the one in the parent
   std::atomic<size_t> remainingChildCount_ = 0;
 };
 

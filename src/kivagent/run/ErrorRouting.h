@@ -20,7 +20,7 @@ struct ErrorContext {
   bool itemHasVanished = false;
   bool ignoresDatalessFiles = false;  // as the plan says
   bool isPremiumStorage = false;
-  bool runIsStopping = false;  // else it goes on without what was broken off
+  bool runIsStopping = false;      // else it goes on without what was broken off
   bool itemHasTextName = true;     // UTF-8, as the format needs it
   bool itemIsClosedMount = false;  // a file system of another user's program, which lets nobody else in
 };

@@ -19,8 +19,8 @@ namespace kiv {
 
 // All that a run works with, once it is open. Workers only read these fields.
 struct PreparedRun {
-  BackupPlan plan;          // as saved by now; part of each record
-  BackupPlan expandedPlan;  // the same, with a folder for each drive in place of "all drives"
+  BackupPlan plan;                  // as saved by now; part of each record
+  BackupPlan expandedPlan;          // the same, with a folder for each drive in place of "all drives"
   StorageLocation storageLocation;  // opening it may have completed its path
   std::unique_ptr<const StorageLocationFS> slfs;
   std::unique_ptr<const Encryptor> encryptor;  // null, like the next, for a set that is not encrypted

@@ -60,8 +60,8 @@ struct RunRequest {
   StorageLocation storageLocation;
   Activity activity;  // as the agent has stored it
   Mode mode = kBackup;
-  bool isRestart = false;       // everything counts as changed
-  bool isRetry = false;  // the last one found its storage location away: nobody hears of this one before it is back
+  bool isRestart = false;  // everything counts as changed
+  bool isRetry = false;    // the last one found its storage location away: nobody hears of this one before it is back
   double cpuUsageFactor = 0.9;  // the agent's setting
   std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60);
 

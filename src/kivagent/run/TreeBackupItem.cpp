@@ -119,7 +119,8 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     names = TRY(directory_->names());
     return {};
   });
-  if (!listed && isMountPoint_ && (listed.error().isNotFound() || listed.error().code() == posixError(ENODEV, "").code())) {
+  if (!listed && isMountPoint_ &&
+      (listed.error().isNotFound() || listed.error().code() == posixError(ENODEV, "").code())) {
     missVolume(worker, path);
     return std::nullopt;
   }

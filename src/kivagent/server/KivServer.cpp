@@ -167,7 +167,8 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   for (const Error& error : errors) LOG_ERROR("initialization error: {}", error.description());
 }
 
-// Those that don't start again by themselves. Without an error, one that a power cut has broken off would look finished.
+// Those that don't start again by themselves. Without an error, one that a power cut has broken off would look
+// finished.
 Result<> KivServer::endInterruptedJobs() {
   const Error error(errorDomain, -1, "Kiv ended before this was done, so something is missing. Please start it again.");
   const std::string line = fmt::format("{} Error: {}\n", logTextFromDate(now()), error.description());

@@ -135,10 +135,10 @@ Result<> ServerDatabase::initializeDB() {
   const auto& error = opened.error();
   constexpr int64_t kCorrupt = 11, kNotADatabase = 26;
   if (error.code() != kCorrupt && error.code() != kNotADatabase) return fail(error);
-  return fail(error.errorWithModifiedDescription(
-      fmt::format("{} is damaged ({}), so there are no backups. Stop the agent, put a copy of the file in its place, or "
-                  "remove it to begin without plans and storage locations, and start the agent again.",
-                  path_, error.description())));
+  return fail(error.errorWithModifiedDescription(fmt::format(
+      "{} is damaged ({}), so there are no backups. Stop the agent, put a copy of the file in its place, or "
+      "remove it to begin without plans and storage locations, and start the agent again.",
+      path_, error.description())));
 }
 
 Error ServerDatabase::closed() const {

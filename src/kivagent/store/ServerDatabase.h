@@ -26,8 +26,8 @@ class ServerDatabase final {
  public:
   explicit ServerDatabase(std::string path) : path_(std::move(path)) {}
 
-  // Creates the tables or brings them up to date. Until then every use fails. A damaged file stays where it is: to begin
-  // anew without its plans would end their backups, and nobody would notice.
+  // Creates the tables or brings them up to date. Until then every use fails. A damaged file stays where it is: to
+  // begin anew without its plans would end their backups, and nobody would notice.
   Result<> initializeDB();
 
   // As Database has them.
