@@ -412,13 +412,8 @@ class BackupSet:
     def record(self, path):
         return json.loads(uncompress(self.plain(self.file(path))))
 
-    def believable_record_paths(self):
-        """Newest first, but last those from the future: the clock was wrong when they were made."""
-        latest = record_path("", "", int(time.time())).split("/")[-2:]
-        return sorted(self.record_paths(), key=lambda path: path.split("/")[-2:] > latest)
-
     def newest_complete_record(self):
-        for record in map(self.record, self.believable_record_paths()):
+        for record in map(self.record, self.record_paths()):
             if record["isComplete"]:
                 return record
         raise ValueError("the set has no complete backup record")
@@ -426,7 +421,7 @@ class BackupSet:
     def other_folders(self, record):
         """Yields the newest complete record of each folder but this record's, after its path."""
         done = {record["backupFolderUUID"]}
-        for path in self.believable_record_paths():
+        for path in self.record_paths():
             folder = path.split("/")[-4]
             if folder not in done and (other := self.record(path))["isComplete"]:
                 done.add(folder)

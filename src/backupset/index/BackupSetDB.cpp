@@ -171,10 +171,9 @@ Result<> BackupSetDB::forgetObjects(const std::string& cacheDir, std::string_vie
 
 Result<> BackupSetDB::clearCache(const std::string& cacheDir, std::string_view storageLocationProviderType) {
   TRY(forgetObjects(cacheDir, storageLocationProviderType));
-  const auto names = contentsOfDirectory(cacheDir);
-  if (!names && names.error().isNotFound()) return {};
-  if (!names) return fail(names.error());
-  for (const std::string& name : *names)
+  if (!exists(cacheDir)) return CachedFile::removeCacheDirAtPath(cacheDir);
+  const auto names = TRY(contentsOfDirectory(cacheDir));
+  for (const std::string& name : names)
     if (!name.starts_with(lastPathComponent(dbPath(cacheDir))))
       TRY(CachedFile::removeCacheDirAtPath(stringByAppendingPathComponent(cacheDir, name)));
   return {};
