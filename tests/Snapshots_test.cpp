@@ -24,11 +24,7 @@ class Snapshots : public testing::Test {
   }
   void write(const std::string& name, std::string_view text) const { std::ofstream(at(name)) << text; }
   std::string at(const std::string& name) const { return disk_.mountPoint + "/" + name; }
-  bool snapshotExists() const {
-    return std::ranges::any_of(fs::directory_iterator(disk_.mountPoint), [](const auto& entry) {
-      return entry.path().filename().string().starts_with("com_pellworth_kivagent_");
-    });
-  }
+  bool snapshotExists() const { return fs::exists(at("com_pellworth_kivagent_snapshots")); }
   void copyTree() const {
     fs::remove_all(runs_.source());
     ASSERT_TRUE(succeeds({"cp", "-a", disk_.mountPoint, runs_.source()}));

@@ -409,7 +409,7 @@ class Volumes(MountingTest):
         self.mount("mount", "-o", "loop", image, self.source)
         self.make_files(400)
         plan, activity = self.begin_slowly({"localPath": str(self.source)}, useAPFSSnapshots=True)
-        (snapshot,) = self.source.glob("com_pellworth_kivagent_*")
+        (snapshot,) = self.source.glob("com_pellworth_kivagent_snapshots/*")
         subprocess.run(["btrfs", "subvolume", "delete", snapshot], check=True, stdout=subprocess.DEVNULL)
         self.resume()
         ended = self.wait_for_end(activity["uuid"])

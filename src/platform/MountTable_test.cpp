@@ -39,12 +39,15 @@ TEST_F(MountTableTest, ReadsWhatIsMounted) {
                         "34 27 8:3 / /hidden\\040disk rw - ext4 /dev/no3 rw\n"
                         "35 27 8:4 / /under rw - ext4 /dev/no4 rw\n"
                         "36 35 0:43 / /under rw - tmpfs tmpfs rw\n"
+                        "38 27 0:31 /@/.snapshots /.snapshots rw - btrfs /dev/no0 rw\n"
+                        "39 27 253:1 / /data/.snapshots/1/snapshot ro - ext4 /dev/no5 ro\n"
                         "37 27 7:0 / /snap rw - squashfs /dev/loop999 ro\n"
                         "a torn line\n");
   std::vector<std::string> points, hidden;
   for (const auto& mounted : all) (mounted.isHidden ? hidden : points).push_back(mounted.mountPoint);
   ASSERT_THAT(points, ElementsAre("/", "/a b\\c", "/share", "/home/me/key"));
-  EXPECT_THAT(hidden, ElementsAre("/docker/merged", "/boot/efi", "/hidden disk", "/snap"));
+  EXPECT_THAT(hidden, ElementsAre("/docker/merged", "/boot/efi", "/hidden disk", "/.snapshots",
+                                  "/data/.snapshots/1/snapshot", "/snap"));
 
   EXPECT_EQ(all[0].root, "/@");
   EXPECT_EQ(all[0].type, "btrfs");

@@ -109,7 +109,7 @@ std::shared_ptr<APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const 
   run.progress.phase = RunPhase::creatingSnapshot;
   const std::string name = fmt::format("{} ({})", volume.volumeName, volume.mountPoint);
   run.log.writeLine("Creating APFS snapshot for " + name);
-  auto created = APFSSnapshot::create(volume, fmt::format("{}_{}", volume.diskIdentifier, run.planDbId()));
+  auto created = APFSSnapshot::create(volume, prepared.plan.planUUID);
   run.progress.phase = RunPhase::starting;
   if (created) {
     run.log.writeLine("Created APFS snapshot for " + name);

@@ -9,8 +9,9 @@
 
 namespace kiv {
 
-// A volume as it was at one moment, until the object goes. One that a killed agent left behind goes when the next agent
-// starts, or when it is in the way. Any thread may read it.
+// A volume as it was at one moment, until the object goes. It lies in a directory of the volume that only the agent's
+// user may enter. One that a killed agent left behind goes when the next agent starts, or when it is in the way. Any
+// thread may read it.
 //
 // It is held open and locked, which ends with the process: so none that is in use is ever deleted, not even by another
 // agent, and the volume can't be unmounted meanwhile.
@@ -27,16 +28,16 @@ class APFSSnapshot final {
 
   // Whoever needs space may delete it, and what is read from it then counts as deleted, too.
   Result<> checkExists() const;
-  std::string path() const;
+  const std::string& path() const { return path_; }
   const std::string& underlyingVolumeMountPoint() const { return volume_; }
 
   // Those of the agent that are not in use.
   static void deleteAllSnapshotsForMountedVolumes(const std::vector<Volume>& volumes);
 
  private:
-  APFSSnapshot(std::string volume, std::string name) : volume_(std::move(volume)), name_(std::move(name)) {}
+  APFSSnapshot(std::string volume, std::string path) : volume_(std::move(volume)), path_(std::move(path)) {}
 
-  const std::string volume_, name_;
+  const std::string volume_, path_;
   Descriptor lock_;
   bool isRemoved_ = false;
 };

@@ -89,7 +89,9 @@ std::optional<MountedFileSystem> parse(std::string_view line) {
 
 bool isPartOfTheSystem(const MountedFileSystem& mounted) {
   // Overlays show what lies in other directories, such as those of running containers; squashfs images hold programs.
+  // Snapper mounts its snapshots of a volume in ".snapshots".
   return mounted.type == "overlay" || mounted.type == "squashfs" ||
+         slashed(mounted.mountPoint).contains("/.snapshots/") ||
          (mounted.type == "vfat" && (mounted.mountPoint == "/boot/efi" || mounted.mountPoint == "/efi"));
 }
 
