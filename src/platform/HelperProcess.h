@@ -26,9 +26,10 @@ class HelperProcess final {
   static Result<std::unique_ptr<HelperProcess>> start(const std::string& path, uid_t uid);
   ~HelperProcess();
 
-  OutputStream& requests() { return requests_; }
-  // What it writes, up to the moment when its answer must be complete. The delegate may end the wait before.
-  BufferedInputStream& answers(std::chrono::milliseconds longest, OpDelegate* opDelegate = nullptr);
+  // Sends a request, and gives what the program writes. Both fail when its answer isn't complete after so long: its
+  // user may have stopped it. The delegate may end the wait before.
+  Result<BufferedInputStream*> ask(ByteView request, std::chrono::milliseconds longest,
+                                   OpDelegate* opDelegate = nullptr);
 
   // Ends its input and waits for its own end: the exit code, or nothing when it still runs. No more requests then.
   std::optional<int> finish(std::chrono::milliseconds longest);
@@ -40,6 +41,7 @@ class HelperProcess final {
         : descriptor_(std::move(descriptor)), program_(std::move(program)) {}
     Result<size_t> read(ByteSpan into) override;
     std::string description() const override { return program_ + " stdout"; }
+    Result<> waitFor(int descriptor, short events);
 
     std::chrono::steady_clock::time_point deadline;
     OpDelegate* opDelegate = nullptr;

@@ -17,8 +17,7 @@ Result<std::optional<Error>> askToEvict(const std::string& path, HelperProcess& 
   Bytes request;
   IntegerIO::writeUInt32(evicter::kEvictPath, request);
   StringIO::write(path, request);
-  TRY(helper.requests().writeFully(request));
-  BufferedInputStream& in = helper.answers(longestAnswer);
+  BufferedInputStream& in = *TRY(helper.ask(request, longestAnswer));
   if (const bool isEvicted = TRY(BooleanIO::read(in)); isEvicted) return std::nullopt;
   const auto error = TRY(NSErrorIO::read(in));
   return error.value_or(Error("DatalessHelperLauncherErrorDomain", -1, "no reason given"));
@@ -71,7 +70,7 @@ DatalessHelperLauncher::Paths DatalessHelperLauncher::evictGroup(const Paths& pa
   if (!isBroken) {
     Bytes request;
     IntegerIO::writeUInt32(evicter::kExit, request);
-    if (const auto written = (*helper)->requests().writeFully(request); !written)
+    if (const auto written = (*helper)->ask(request, longestAnswer_); !written)
       LOG_DEBUG("kivevicter exit write failed: {}", written.error());
   }
   const auto exitCode = (*helper)->finish(longestEnd_);

@@ -45,8 +45,7 @@ Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile*
 
   std::optional<Error> refusal;
   const auto exchange = [&]() -> Result<> {
-    TRY(helper_->requests().writeFully(request));
-    BufferedInputStream& in = helper_->answers(longestAnswer_, opDelegate_);
+    BufferedInputStream& in = *TRY(helper_->ask(request, longestAnswer_, opDelegate_));
     if (const bool isDone = TRY(BooleanIO::read(in)); isDone) {
       const uint64_t length = TRY(IntegerIO::readUInt64(in));
       return receive(in, length);

@@ -58,6 +58,8 @@ TEST_F(KivReaderExecutorTest, SurvivesBadHelpers) {
 
   KivReaderExecutor silent(me_, helperWith({}, "exec sleep 100"), nullptr, std::chrono::milliseconds(50));
   EXPECT_EQ(silent.lstat("/").error().description(), "helper doesn't answer");
+  const std::string longerThanAPipe(1 << 20, 'a');
+  EXPECT_EQ(silent.lstat(longerThanAPipe).error().description(), "helper doesn't answer");
 
   struct SoonStopped final : OpDelegate {
     Result<> opShouldContinue() override { return questions++ ? fail("Test", -7, "stopped") : Result<>(); }

@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <climits>
 #include <csignal>
 #include <thread>
 
@@ -48,24 +50,35 @@ Result<std::unique_ptr<HelperProcess>> HelperProcess::start(const std::string& p
   StringIO::write(KivAgentConstants::shared().root + homeOf(uid) + "/Library/Logs/" + name, header);
   IntegerIO::writeUInt32(static_cast<uint32_t>(ZoLog::shared().zoLogLevel()), header);
   IntegerIO::writeUInt32(uid, header);
-  TRY(helper->requests().writeFully(header));
+  TRY(helper->ask(header, milliseconds(0)));  // a new pipe has room for it
   return helper;
 }
 
-BufferedInputStream& HelperProcess::answers(milliseconds longest, OpDelegate* opDelegate) {
+Result<BufferedInputStream*> HelperProcess::ask(ByteView request, milliseconds longest, OpDelegate* opDelegate) {
   answers_.deadline = steady_clock::now() + longest;
   answers_.opDelegate = opDelegate;
-  return bufferedAnswers_;
+  while (!request.empty()) {
+    TRY(answers_.waitFor(input_.get(), POLLOUT));
+    // A pipe that can be written to has room for so much. More would block.
+    const size_t count = TRY(requests_.write(request.first(std::min<size_t>(request.size(), PIPE_BUF))));
+    request = request.subspan(count);
+  }
+  return &bufferedAnswers_;
 }
 
-Result<size_t> HelperProcess::Answers::read(ByteSpan into) {
+Result<> HelperProcess::Answers::waitFor(int descriptor, short events) {
   constexpr int kBetweenQuestions = 500;  // milliseconds
-  pollfd waited{.fd = descriptor_.get(), .events = POLLIN};
+  pollfd waited{.fd = descriptor, .events = events};
   while (TEMP_FAILURE_RETRY(::poll(&waited, 1, kBetweenQuestions)) == 0) {
     if (steady_clock::now() >= deadline) return fail(errorDomain, -1, program_ + " doesn't answer");
     TRY(shouldContinue(opDelegate));
   }
-  const ssize_t count = TEMP_FAILURE_RETRY(::read(waited.fd, into.data(), into.size()));
+  return {};
+}
+
+Result<size_t> HelperProcess::Answers::read(ByteSpan into) {
+  TRY(waitFor(descriptor_.get(), POLLIN));
+  const ssize_t count = TEMP_FAILURE_RETRY(::read(descriptor_.get(), into.data(), into.size()));
   if (count < 0) return callFailed("read", description(), "failed to read from " + program_);
   return static_cast<size_t>(count);
 }
