@@ -110,6 +110,24 @@ class Version5(EarlierTest):
         nodes = ask("v1/kiv5Tree", blobKey=commits[0]["treeBlobKey"])["nodes"]
         self.assertEqual(set(nodes), set(os.listdir(source)))
 
+    def test_without_the_salt_file(self):
+        """Settings have a salt of their own, and old trees and files need none."""
+        self.make_source()
+        location = self.add_location()
+        for tree in 11, 22:
+            made = self.make("kiv5", f"--keys 1 --settings encrypted --head bare --commit 3 --tree {tree} --uuid " +
+                             str(uuid.uuid4()).upper())
+            (self.store / made["computerUUID"] / "salt").unlink()
+            self.assertEqual(len(self.ask_about(made, location)("v1/kiv5Buckets")), 1)
+            if tree == 11:
+                self.assert_restores5(made, location)
+            else:
+                errors = self.errors(self.start_restore5(made, location, self.directory / "no"))
+                self.assertIn("the salt of the encryption key is lost", errors[0])
+                self.assertFalse([path for path in (self.directory / "no").rglob("*") if path.is_file() and path.stat().st_size])
+            self.assert_refused(-1, self.agent.post, "/api/v1/other_backups/adopt", storageLocationId=location["id"],
+                                planUUID=made["computerUUID"], encryptionPassword=PASSWORD)
+
     def test_damage_is_an_error_of_its_file(self):
         self.make_source()
         made = self.make("kiv5")

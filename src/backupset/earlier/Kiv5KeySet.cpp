@@ -32,8 +32,10 @@ Result<KeySet> kiv5KeySetWithPassword(const StorageLocationFS& slfs, const std::
   const SecretBytes keys = file ? TRY(unlock(*file, encryptionPassword)) : secretBytes(bytesOf(encryptionPassword));
 
   if (version <= 1) {
-    const Bytes salt = TRY(read("salt"));
-    return KeySet(1, keys, {}, secretBytes(salt), {});
+    // Settings, and objects of the oldest backups, need no salt. All others fail without it.
+    const auto salt = read("salt");
+    if (!salt && !salt.error().isNotFound()) return fail(salt.error());
+    return KeySet(1, keys, {}, salt ? secretBytes(*salt) : SecretBytes(), {});
   }
   const size_t expected = 32 * static_cast<size_t>(version);
   if (keys.size() != expected)

@@ -54,8 +54,15 @@ Result<ObjectEncryptorV1> ObjectEncryptorV1::withMasterKey(ByteView masterKey, B
   const std::string_view password = textOf(masterKey);
   if (!isUTF8(password)) return missingPassword();
   auto legacyKey = TRY(CryptoKey::legacyWithPassword(password));
-  auto stretchedKey = TRY(CryptoKey::withPassword(password, salt));
-  return ObjectEncryptorV1{std::move(legacyKey), std::move(stretchedKey)};
+  ObjectEncryptorV1 keys{std::move(legacyKey)};
+  if (!salt.empty()) keys.stretchedKey = TRY(CryptoKey::withPassword(password, salt));
+  return keys;
+}
+
+Result<const CryptoKey*> ObjectEncryptorV1::key(bool stretchEncryptionKey) const {
+  if (!stretchEncryptionKey) return &legacyKey;
+  if (!stretchedKey) return fail(CryptoKey::errorDomain, -1, "the salt of the encryption key is lost");
+  return &*stretchedKey;
 }
 
 }  // namespace kiv

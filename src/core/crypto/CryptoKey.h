@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "core/base/Result.h"
@@ -31,10 +32,11 @@ class CryptoKey final {
 
 // The two keys of a version-1 master key, which is a password. Each object's record says which of them it needs.
 struct ObjectEncryptorV1 {
-  CryptoKey legacyKey, stretchedKey;
+  CryptoKey legacyKey;
+  std::optional<CryptoKey> stretchedKey;  // absent where the salt is lost
 
   static Result<ObjectEncryptorV1> withMasterKey(ByteView masterKey, ByteView salt);
-  const CryptoKey& key(bool stretchEncryptionKey) const { return stretchEncryptionKey ? stretchedKey : legacyKey; }
+  Result<const CryptoKey*> key(bool stretchEncryptionKey) const;
 };
 
 }  // namespace kiv

@@ -29,7 +29,7 @@ Result<ByteView> Decryptor::decryptInPlace(ByteSpan object, bool stretchEncrypti
 }
 
 Result<size_t> Decryptor::decrypt(ByteView object, ByteSpan into, bool stretchEncryptionKey) const {
-  if (versionOneKeys_) return versionOneKeys_->key(stretchEncryptionKey).decrypt(object, into);
+  if (versionOneKeys_) return TRY(versionOneKeys_->key(stretchEncryptionKey))->decrypt(object, into);
 
   if (object.size() <= encryptedBlobHeaderLength) return fail(errorDomain, -1, "encrypted object is too small");
   if (!textOf(object).starts_with(kMagic)) return fail(errorDomain, -1, "object header not equal to 'KIVO'");

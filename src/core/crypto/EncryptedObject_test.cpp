@@ -103,6 +103,15 @@ TEST(EncryptionVersion1, UsesKeysMadeFromAPassword) {
     EXPECT_EQ(decryptor->decrypt(object, !stretch).error().code(), -46);
   }
   EXPECT_TRUE(encryptor->encrypt({}, true).value().empty());
+
+  // Without the salt, only one of the keys is there.
+  const auto unsalted =
+      std::make_shared<const KeySet>(1, keySet->encryptionKey(), SecretBytes(), SecretBytes(), SecretBytes());
+  const auto half = Decryptor::create(unsalted).value();
+  EXPECT_EQ(textOf(half->decrypt(hexStringToData(cases[0].second).value(), false).value()), textOf(kText));
+  EXPECT_EQ(half->decrypt(hexStringToData(cases[1].second).value(), true).error().description(),
+            "the salt of the encryption key is lost");
+  EXPECT_FALSE(Encryptor::create(unsalted));
 }
 
 TEST(Encryptor, RefusesUnusableKeySets) {

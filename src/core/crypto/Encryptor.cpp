@@ -14,6 +14,7 @@ static constexpr size_t kRoomNeeded = encryptedBlobHeaderLength + kAESBlock;
 
 Result<std::unique_ptr<Encryptor>> Encryptor::create(std::shared_ptr<const KeySet> keySet) {
   auto versionOneKeys = TRY(envelope::versionOneKeys(keySet.get(), errorDomain));
+  if (versionOneKeys) TRY(versionOneKeys->key(true));
   return std::unique_ptr<Encryptor>(new Encryptor(std::move(keySet), std::move(versionOneKeys)));
 }
 
@@ -65,7 +66,7 @@ ObjectKeys Encryptor::newObjectKeys() const {
 }
 
 size_t Encryptor::encrypt(ByteView plaintext, const ObjectKeys* given, ByteSpan into, bool stretchEncryptionKey) const {
-  if (versionOneKeys_) return versionOneKeys_->key(stretchEncryptionKey).encrypt(plaintext, into);
+  if (versionOneKeys_) return (*versionOneKeys_->key(stretchEncryptionKey))->encrypt(plaintext, into);
 
   const ObjectKeys keys = given ? *given : newObjectKeys();
   const size_t length = encryptedBlobHeaderLength + aesEncrypt(keys.symmetricKey(), keys.dataIV(), plaintext,

@@ -168,6 +168,8 @@ Result<> removeLifecycleRules(KivServer& server, const StorageLocation& location
 Result<std::vector<Kiv5Bucket>> readKiv5Buckets(KivServer& server, const StorageLocation& location,
                                                 const StorageLocationFS& slfs, const std::string& computerUUID,
                                                 const KeySet& keySet, OpDelegate& opDelegate) {
+  if (keySet.encryptionVersion() == 1 && keySet.blobIdSalt().empty())
+    return failure(fmt::format("/{}/salt is missing: without it nothing can be added to the set", computerUUID));
   auto buckets = TRY(Kiv5Bucket::readAll(slfs, computerUUID, keySet, &opDelegate));
   if (keySet.encryptionVersion() == 1) TRY(checkKeys(server, location, slfs, buckets, keySet, opDelegate));
   return buckets;
