@@ -427,6 +427,20 @@ class Volumes(MountingTest):
         self.back_up(plan)
         self.assertEqual(os.listdir(self.restored(plan)), ["file"])
 
+    def test_an_old_backup_that_cannot_be_read_yet(self):
+        self.write("file")
+        made = earliersets.call("kiv60", self.store, self.source, "--disk", "ROOT", "--select", self.source)
+        packs = [path for path in (self.store / made["planUUID"] / "treepacks").rglob("*") if path.is_file()]
+        self.assertTrue(packs)
+        for pack in packs:
+            self.mount("mount", "--bind", "/sys/bus/cpu/uevent", pack)  # even root can't read that
+        plan = self.adopt(made["planUUID"])
+        for _ in range(2):
+            self.assertIn("the next run tries again", "".join(self.run_plan(plan)))
+        for pack in packs:
+            self.unmount(pack)
+        self.assertEqual(self.run_plan(plan), [])
+
     def test_what_no_backup_can_hold_does_not_hold_up_thinning(self):
         self.directory.chmod(0o755)
         theirs, device, failing = self.source / "theirs", self.directory / "fuse", self.source / "failing"

@@ -55,6 +55,8 @@ class LoaderDelegate final : public BackupSetDBLoaderDelegate {
                     record.localPath.value_or(""), record.backupFolderUUID, error.description());
     if (run_.validates() && error.code() != -2)
       run_.errors.errorOccurred(error.errorWithModifiedDescription(text));
+    else if (StorageLocationFS::couldNotRead(error))
+      run_.errors.errorOccurred(Error(RunControl::errorDomain, -1, text + "; the next run tries again"));
     else
       run_.log.writeLine(text);
   }
