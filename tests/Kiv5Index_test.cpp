@@ -127,6 +127,26 @@ TEST_P(Kiv5Indexes, HasAllThatRecordsNeed) {
   for (const auto& [path, content] : sourceFiles()) EXPECT_EQ(indexedContent(keys_[path]), content) << path;
 }
 
+TEST_F(Kiv5Index, WrongIndexesAreMadeAnew) {
+  const Json made = backUpAndMigrate("--packs noindex");
+  ASSERT_EQ(files(*open(made)), sourceFiles());
+  std::map<std::string, Bytes> indexes;
+  for (const auto& entry : fs::recursive_directory_iterator(location_))
+    if (entry.path().extension() == ".index2") indexes[entry.path()] = contentsOfFile(entry.path()).value();
+  ASSERT_THAT(indexes, SizeIs(2));
+  const auto makeWrong = [&] {
+    for (const auto& [path, file] : indexes) {
+      PackIndex index = PackIndex::parse("", file, false).value();
+      for (auto& entry : index.entries) entry.offset += 4;  // as if the pack began with a longer count
+      std::ofstream(path) << textOf(index.file());
+    }
+  };
+  makeWrong();
+  fs::remove_all(fs::path(KivAgentConstants::shared().applicationSupportDir) / "cache.noindex");
+  EXPECT_EQ(files(*open(made)), sourceFiles());
+  for (const auto& [path, file] : indexes) EXPECT_EQ(contentsOfFile(path).value(), file);
+}
+
 TEST_F(Kiv5Index, LostPacksCostNoMoreThanTheirTrees) {
   const Json first = backUp("--packs noindex");
   write("small", content("new"));

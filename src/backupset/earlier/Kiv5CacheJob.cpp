@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backupset/read/PackRecord.h"
 #include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
 
@@ -110,16 +111,34 @@ Result<std::set<std::string>> Kiv5CacheJob::packsAtLocation(const StorageLocatio
 
 Result<> Kiv5CacheJob::loadIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& pack) {
   const std::string path = fmt::format("{}/{}", id_.indexesDirectory(), pack);
-  for (const char* ending : {".index2", ".index"}) {
-    const auto file = slfs.contentsOfFileAtRelativePath(path + ending, nullptr, this, false);
+  for (const std::string_view ending : {".index2", ".index"}) {
+    const auto file = slfs.contentsOfFileAtRelativePath(fmt::format("{}{}", path, ending), nullptr, this, false);
     if (!file && !file.error().isNotFound()) return fail(file.error());
     if (!file || (file->empty() && !id_.isInVault())) continue;  // it was cut off when it was written
-    const auto index = PackIndex::parse(pack, *file, id_.isInVault());
+    auto index = PackIndex::parse(pack, *file, id_.isInVault());
+    if (index && ending == ".index2")
+      if (const auto checked = checkMadeIndex(slfs, *index); !checked && checked.error().code() == kNoPackRecord)
+        index = fail(checked.error());
     if (index) return database.insert(*index);
     if (id_.isInVault()) return fail(index.error());
     LOG_WARN("{}; making a new one", index.error());
   }
   return makeIndex(slfs, database, pack);
+}
+
+// Whether the pack has its last object where the index says: one mistake moves all that follows. An archived pack can't
+// be asked.
+Result<> Kiv5CacheJob::checkMadeIndex(const StorageLocationFS& slfs, const PackIndex& index) {
+  if (index.entries.empty()) return {};
+  const PackIndex::Entry& last = std::ranges::max(index.entries, {}, &PackIndex::Entry::offset);
+  const std::string path = fmt::format("{}/{}.pack", id_.packsDirectory(), index.packSHA1);
+  const auto read = [&](uint64_t offset, ByteSpan into) -> Result<> {
+    if (TRY(slfs.readContentsOfRange(ByteRange{offset, into.size()}, path, into, nullptr, this)) == into.size())
+      return {};
+    return fail(errorDomain, kNoPackRecord, fmt::format("{} ends before {}", path, offset + into.size()));
+  };
+  TRY(dataOffsetOfPackRecord(last.offset, last.dataLength, read));
+  return {};
 }
 
 Result<> Kiv5CacheJob::makeIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& pack) {

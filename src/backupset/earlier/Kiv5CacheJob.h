@@ -51,6 +51,7 @@ class Kiv5CacheJob final : private Stoppable {
   Result<> cacheIndexes();
   Result<std::set<std::string>> packsAtLocation(const StorageLocationFS& slfs);
   Result<> loadIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& packSHA1);
+  Result<> checkMadeIndex(const StorageLocationFS& slfs, const PackIndex& index);
   Result<> makeIndex(const StorageLocationFS& slfs, PackSetDB& database, const std::string& packSHA1);
   Result<std::shared_ptr<const Decryptor>> openDecryptor(const StorageLocationFS& slfs);
 

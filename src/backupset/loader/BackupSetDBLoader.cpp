@@ -10,6 +10,7 @@
 #include "backupset/index/Schema.h"
 #include "backupset/index/Upkeep.h"
 #include "backupset/loader/NodeLoader.h"
+#include "backupset/read/PackRecord.h"
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
 #include "core/base/Text.h"
@@ -350,7 +351,8 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   if (!record && record.error().code() == code::kWrongPassword) return fail(record.error());  // none can be read
 
   auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
-  if (!inserted && inserted.error().isNotFound() && legacyTreeSource_->canLookAgain(*record))
+  if (record && !inserted && (inserted.error().isNotFound() || inserted.error().code() == kNoPackRecord) &&
+      legacyTreeSource_->canLookAgain(*record))
     inserted = insertBackupRecord(*record, backupFolderUUID);
   if (inserted) return true;
   // Nobody knows whether a damaged one was complete, and only those of checkpoints are removed without being asked.

@@ -27,7 +27,7 @@ Result<uint64_t> dataOffsetOfPackRecord(uint64_t offset, uint64_t dataLength,
   if (header == usual) return offset + kPackRecordHeaderLength;
 
   const auto noRecord = [&] {
-    return fail("PackSetErrorDomain", -29, fmt::format("invalid pack index entry offset -- {}", offset));
+    return fail("PackSetErrorDomain", kNoPackRecord, fmt::format("invalid pack index entry offset -- {}", offset));
   };
   const auto number = [&](uint64_t at) -> Result<uint64_t> {
     Bytes bytes(8);

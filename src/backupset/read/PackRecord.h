@@ -19,8 +19,10 @@ inline constexpr uint64_t kPackRecordHeaderLength = 10;
 bool isPackOfVersion5(std::string_view relativePath);
 bool isInPackOfVersion5(const BlobLoc& blobLoc);
 
-// Where the data begins of the record at this offset. Fails with -29 when there is none with so much data. `read` gives
-// bytes of the pack.
+inline constexpr int64_t kNoPackRecord = -29;  // the index is wrong
+
+// Where the data begins of the record at this offset. Fails with that code when there is none with so much data. `read`
+// gives bytes of the pack.
 Result<uint64_t> dataOffsetOfPackRecord(uint64_t offset, uint64_t dataLength,
                                         const std::function<Result<>(uint64_t offset, ByteSpan into)>& read);
 

@@ -2,6 +2,7 @@
 
 #include "backupset/earlier/Kiv5Commits.h"
 #include "backupset/loader/BackupSetDBLoader.h"
+#include "backupset/read/PackRecord.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"
@@ -126,7 +127,7 @@ Result<std::optional<Kiv5Commit>> CommitMigrator::readCommit(Folder& folder, con
   const auto read = [&] { return folder.repo->commitWithBlobKey(key, buffers_, job.opDelegate); };
   if (!folder.allCommits) {
     auto commit = read();
-    if (!commit && commit.error().isNotFound()) {
+    if (!commit && (commit.error().isNotFound() || commit.error().code() == kNoPackRecord)) {
       TRY(cacheIndexes(folder.bucket, true));
       commit = read();
     }

@@ -12,6 +12,7 @@
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/format/BackupConfig.h"
 #include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/PackRecord.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
@@ -162,12 +163,17 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
   decryptor_ = TRY(Decryptor::create(std::make_shared<const KeySet>(keySet)));
   Kiv5Bucket bucket = TRY(Kiv5Bucket::read(*slfs_, record.backupPlanUUID, record.backupFolderUUID, keySet, &job_));
   job_.log.writeLine("Refreshing pack-index cache");
-  const auto cached =
-      TRY(services_.kiv5Indexes->cacheIndexes(request_.storageLocation, bucket, Kiv5CacheJob::opened(keySet), &job_));
-  // What they lack may be needed by nobody, or be in others, too.
-  for (const Error& error : cached.packErrors) job_.log.writeLine("Skipping a pack: " + error.description());
-  return Kiv5RestoreSource::open(*slfs_, std::move(bucket), std::move(keySet), *decryptor_,
-                                 BlobKey::fromJSON(record.kiv5TreeBlobKey), &job_);
+  const auto open = [&](bool anew) -> Result<std::unique_ptr<RestoreSource>> {
+    const auto cached = TRY(services_.kiv5Indexes->cacheIndexes(request_.storageLocation, bucket,
+                                                                Kiv5CacheJob::opened(keySet), &job_, {}, anew));
+    // What they lack may be needed by nobody, or be in others, too.
+    for (const Error& error : cached.packErrors) job_.log.writeLine("Skipping a pack: " + error.description());
+    return Kiv5RestoreSource::open(*slfs_, bucket, keySet, *decryptor_, BlobKey::fromJSON(record.kiv5TreeBlobKey),
+                                   &job_);
+  };
+  auto source = open(false);
+  if (!source && source.error().code() == kNoPackRecord) return open(true);
+  return source;
 }
 
 // --- Passes ---
