@@ -234,6 +234,16 @@ class Volumes(MountingTest):
             forgetting.join()
         self.assertEqual(self.newest_record(plan)["node"]["containedFilesCount"], 1200)
 
+    def test_a_volume_starts_its_backup_before_the_first_run(self):
+        drive = self.directory / "drive"
+        self.write("photos/file")
+        self.mount("bindfs", self.source, drive)
+        plan = self.add_plan(folder=drive / "photos", schedule={"type": "Manual", "startWhenVolumeIsConnected": True})
+        self.unmount(drive)
+        time.sleep(1.5)  # for the agent to hear of it
+        self.mount("bindfs", self.source, drive)
+        self.wait_for_backup(plan)
+
     def test_only_a_volume_that_is_read_ends_the_run(self):
         self.make_files(200)
         drive, late = self.directory / "drive", self.directory / "late"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 #include "kivagent/server/KivServer.h"
@@ -305,8 +306,10 @@ bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
   if (!json::truth(plan.scheduleJSON, "startWhenVolumeIsConnected").value_or(false)) return false;
   if (std::ranges::any_of(plan.backupFolderPlansByUUID, [&](const auto& entry) {
         const BackupFolderPlan& folder = entry.second;
-        return folder.diskIdentifier ? folder.diskIdentifier == volume.diskIdentifier
-                                     : folder.localMountPoint == volume.mountPoint;
+        if (folder.diskIdentifier) return folder.diskIdentifier == volume.diskIdentifier;
+        if (folder.localMountPoint) return folder.localMountPoint == volume.mountPoint;
+        // Only a run finds out on which volume the folder is.
+        return slashed(folder.localPath.value_or("")).starts_with(slashed(volume.mountPoint));
       }))
     return true;
   const auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
