@@ -149,6 +149,16 @@ class Changes(OmissionTest):
         self.assertEqual(self.errors(activity), [])
         self.assert_stored(plan)
 
+    def test_exclusions_as_people_write_them(self):
+        for name in "Downloads/file", "other/Downloads/file", "other/node_modules/file":
+            self.write(name)
+        plan = self.add_plan()
+        (folder,) = plan["backupFolderPlansByUUID"].values()
+        folder |= {"ignoredRelativePaths": ["Downloads"], "wildcardExcludes": ["node_modules/"]}
+        self.back_up(self.agent.put("/api/v1/backups", **plan))
+        restored = self.restored(plan)
+        self.assertEqual([path.parent for path in restored.rglob("file")], [restored / "other/Downloads"])
+
 
 class Moves(OmissionTest):
     """What was there all the time is in the record, whatever its name is by then; or the last record stays the newest."""

@@ -47,7 +47,7 @@ void BackupRunnerFolder::setMountPoints(const MountPoints& mountPoints) {
 
 Result<> BackupRunnerFolder::addExclusions() {
   for (const auto& path : plan_.ignoredRelativePaths)
-    if (!path.empty()) slashedIgnoredRelativePaths_.push_back(slashed(path));
+    if (!path.empty()) slashedIgnoredRelativePaths_.push_back(slashed(path.starts_with('/') ? path : "/" + path));
 
   // The agent's own data, wherever the volume is that they lie on, and pretended files of macOS.
   for (const char* path :

@@ -81,6 +81,7 @@ bool ExcludeExpressions::Expression::matches(std::string_view subject) const {
 void ExcludeExpressions::addWildcardString(std::string_view pattern) {
   if (pattern.find_first_not_of("*/") == std::string_view::npos) return;
 
+  if (!pattern.starts_with('/') && pattern.ends_with('/')) pattern.remove_suffix(1);  // "node_modules/"
   const bool hasSlash = pattern.find('/') != std::string_view::npos;
   const auto add = [&](Kind kind, std::string_view text) {
     (hasSlash ? forPaths_ : forNames_).push_back({kind, std::string(text)});
