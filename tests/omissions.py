@@ -149,6 +149,16 @@ class Changes(OmissionTest):
         self.assertEqual(self.errors(activity), [])
         self.assert_stored(plan)
 
+    def test_a_refused_login_is_an_error_of_one_try(self):
+        self.location = self.add_sftp_location()["id"]
+        plan = self.add_plan()
+        self.end()  # and with it all connections
+        (self.directory / "sftp/user.pub").write_text("")
+        self.start()
+        activity = self.wait_for_end(self.begin(plan)["uuid"])
+        self.assertEqual(activity["errorCount"], 1)
+        self.assertLess(activity["finishedTime"] - activity["createdTime"], 3)
+
     def test_exclusions_as_people_write_them(self):
         for name in "Downloads/file", "other/Downloads/file", "other/node_modules/file":
             self.write(name)

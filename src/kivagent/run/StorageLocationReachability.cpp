@@ -67,7 +67,15 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
 
   const Provider& provider = location.provider();
   if (provider.isFolder) return isFolderReachable(location, services, opDelegate);
-  if (provider.hasFingerprint) return canConnect(location, services, opDelegate);
+  if (provider.hasFingerprint) {
+    auto connected = canConnect(location, services, opDelegate);
+    // As libssh2 numbers them: a key that can't be used, and refused logins.
+    constexpr int64_t kLoginErrors[] = {-16, -18, -19};
+    if (connected || connected.error().domain() != "SFTPServerErrorDomain" ||
+        !std::ranges::count(kLoginErrors, connected.error().code()))
+      return connected;
+    return fail(kPosixErrorDomain, kAuthenticationError, connected.error().description());
+  }
   if (provider.isPremium) {
     const std::string url = TRY(settings.url("online"));
     return hostReachable(url);
