@@ -205,7 +205,7 @@ class Tests(agent.AgentTest):
             self.assertEqual(len(self.agent.get("/api/v1/storageLocations/all")), 3)
             plans = [plan for plan in self.agent.get("/api/v1/backups/all") if plan["active"]]
             self.assertEqual(len(plans), 2)
-        plan = self.without_schedule(uuid)
+        plan = self.agent.put("/api/v1/backups", **self.without_schedule(uuid) | {"retainAll": True})
         self.location = plan["storageLocationId"]
         self.back_up(plan)
         self.assertEqual(sorted(self.records(uuid))[:1], dates)
