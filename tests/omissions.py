@@ -264,6 +264,22 @@ class Volumes(MountingTest):
         self.mount("bindfs", self.source, drive)
         self.wait_for_backup(plan)
 
+    def test_a_run_that_waits_for_its_disk_goes_on_after_the_end_of_the_agent(self):
+        self.write("file")
+        drive = self.directory / "drive"
+        self.mount("bindfs", self.store, drive)
+        time.sleep(1.5)  # for the agent to hear of it
+        self.location = self.agent.post("/api/v1/addFolderStorageLocation", path=str(drive), name="Drive")["id"]
+        plan = self.add_plan()
+        self.unmount(drive)
+        time.sleep(1.5)
+        self.begin(plan)
+        wait_for(lambda: "reachable" in self.activities(plan)[0]["message"], "the first try")
+        self.end()
+        self.mount("bindfs", self.store, drive)
+        self.start()
+        self.wait_for_backup(plan, 2)
+
     def test_only_a_volume_that_is_read_ends_the_run(self):
         self.make_files(200)
         drive, late = self.directory / "drive", self.directory / "late"

@@ -84,7 +84,7 @@ void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
                       !volume.dontBrowse && volume.owner == 0;
   lock.unlock();
   if (isRead || (isWritten && !isAutomounted(volume.mountPoint)))
-    stop(fmt::format("aborted because {} unmounted", volume.volumeName));
+    run_.control.giveUp(fmt::format("aborted because {} unmounted", volume.volumeName));
 }
 
 Activity BackupRunner::activity() const {
@@ -244,7 +244,7 @@ void BackupRunner::doRunPlan() {
   run_.changes.unionChangedDirSet(run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID));
   if (const auto allowed = networks_.isOnAllowedNetwork(); !allowed) {
     run_.log.writeLine(allowed.error().description());
-    return stop(allowed.error().description());
+    return run_.control.giveUp(allowed.error().description());
   }
   if (!storageLocationIsReachable()) return;
   isHeardOf_ = true;
@@ -275,7 +275,7 @@ bool BackupRunner::storageLocationIsReachable() {
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);
     if (!isRefused && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
-    stop(error.description());
+    run_.control.giveUp(error.description());
     if (isRefused)
       run_.errors.errorOccurred(error);
     else

@@ -15,6 +15,15 @@ void RunControl::stop(const std::string& reason, bool isFinal) {
   stop_.request_stop();
 }
 
+void RunControl::giveUp(const std::string& reason) {
+  LOG_INFO("can't go on; reason={}", reason);
+  {
+    const std::lock_guard lock(mutex_);
+    if (!stopReason_) stopReason_ = reason;
+  }
+  stop_.request_stop();
+}
+
 void RunControl::restart() {
   restartRequested_ = true;
   stop(std::string(kRestarting));
@@ -53,7 +62,7 @@ bool RunControl::waitWhilePaused(const std::stop_token& stop) const {
 
 Result<> RunControl::opShouldContinue() {
   if (!stopRequested() && check_)
-    if (const auto checked = check_(); !checked) stop(checked.error().description());
+    if (const auto checked = check_(); !checked) giveUp(checked.error().description());
   if (stopRequested()) return fail(errorDomain, code::kStopped, stopReason().value_or(""));
   return {};
 }

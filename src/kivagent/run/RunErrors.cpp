@@ -61,7 +61,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   if (treatment.removedFromSubscription)
     run_.agent.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
-  if (treatment.stopReason) run_.control.stop(*treatment.stopReason);
+  if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason);
 
   switch (treatment.kind) {
     case ErrorTreatment::drop:

@@ -73,7 +73,7 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
     const auto uploaded = services.uploadKivPremiumStats(prepared.plan, totalStoredSize, readable, run.control);
     if (!uploaded && uploaded.error().code() == 401) {
       run.agent.delegate.kivServerComputerRemovedFromSubscription(run.request.storageLocation);
-      run.control.stop(uploaded.error().description());
+      run.control.giveUp(uploaded.error().description());
       return uploaded;
     }
     logFailure(run, uploaded);
