@@ -134,13 +134,15 @@ void BackupRunner::report(const std::stop_token& end) {
   } while (!end.stop_requested());
 }
 
-void BackupRunner::updatePause() {
+bool BackupRunner::updatePause() {
   std::unique_lock lock(mutex_);
   const auto manualResumeDate = manualResumeDate_;
   lock.unlock();
   auto reason = pauseRules_.pauseReason(now(), manualResumeDate, Computer::isOnBatteryPower());
-  if (!reason && waitsForOtherJob_) reason = "Waiting for another job with the same backup data";
+  const bool isWanted = reason.has_value();
+  if (!isWanted && waitsForOtherJob_) reason = "Waiting for another job with the same backup data";
   run_.control.setPauseReason(std::move(reason));
+  return isWanted;
 }
 
 // --- The sequence ---
@@ -217,8 +219,7 @@ void BackupRunner::writeHeader() {
 // Null when the run is stopped before it has its backup set.
 std::unique_ptr<BackupSetLocks::Lease> BackupRunner::waitForStart() {
   for (; !run_.control.stopRequested(); run_.control.wait(std::chrono::seconds(1))) {
-    updatePause();
-    if (run_.control.isPaused() && !waitsForOtherJob_) continue;
+    if (updatePause()) continue;
     auto lease = run_.agent.locks.tryLease(run_.storageLocationDbId(), plan().planUUID);
     waitsForOtherJob_ = !lease;
     updatePause();

@@ -35,7 +35,7 @@ class BackupRunner final {
  private:
   void work();  // the whole thread
   void report(const std::stop_token& end);
-  void updatePause();
+  bool updatePause();  // whether the user or the plan wants a pause
 
   void runPlan();
   void doRunPlan();

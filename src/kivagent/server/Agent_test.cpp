@@ -90,6 +90,24 @@ TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
   EXPECT_EQ(activities().size(), 3u);
 }
 
+TEST_F(AgentTest, PauseHoldsWhenTheSetIsFree) {
+  const BackupPlan plan = addPlan();
+  auto held = holdSet(plan);
+  const auto waitFor = [&](const std::string& reason) {
+    while (!activities().at(0).pauseReason.value_or("").starts_with(reason))
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  };
+  atOnce([&] { agent().runBackupPlan(plan); });
+  waitFor("Waiting for another job");
+  atOnce([&] { agent().pauseAllBackupsUntil(now() + std::chrono::hours(1)); });
+  waitFor("Paused until");
+  held.reset();
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_TRUE(holdSet(plan));
+  atOnce([&] { agent().pauseAllBackupsUntil({}); });
+  waitForBackup(false);
+}
+
 TEST_F(AgentTest, BackupThatEndsTheAgentWaitsForItsSchedule) {
   Json document = newPlan();
   document["scheduleJSON"] = {{"type", "Manual"}};
