@@ -122,8 +122,17 @@ void BackupRunner::work() {
 }
 
 void BackupRunner::report(const std::stop_token& end) {
+  NoIdleSleep noIdleSleep;
+  bool wasKeptAwake = false;
   do {
-    updatePause();
+    const bool isPaused = updatePause();
+    // No battery is spent on a pause.
+    const bool keepsAwake = preventsSleep_ && !(isPaused && Computer::isOnBatteryPower());
+    if (!keepsAwake)
+      noIdleSleep.deactivate();
+    else if (!wasKeptAwake)
+      noIdleSleep.activate();
+    wasKeptAwake = keepsAwake;
     if (isHeardOf_) {
       run_.errors.recorder().storeRecorded();
       if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
@@ -152,11 +161,10 @@ void BackupRunner::runPlan() {
   saveSessionStart(run_, run_.startDate);
 
   const auto lease = waitForStart();
-  NoIdleSleep noIdleSleep;
   if (lease) {
     if (plan().preventSleep) {
       run_.log.writeLine("Preventing computer sleep while backing up");
-      noIdleSleep.activate();
+      preventsSleep_ = true;
     }
     if (const auto ran = withinMemory([this] { doRunPlan(); }); !ran) run_.errors.errorOccurred(ran.error());
     run_.progress.phase = RunPhase::cleaningUp;

@@ -58,7 +58,7 @@ class BackupRunner final {
   bool everyFolderIsComplete_ = false;
   std::atomic<std::chrono::steady_clock::time_point> nextSnapshotCheck_{};
 
-  std::atomic<bool> waitsForOtherJob_ = false;
+  std::atomic<bool> waitsForOtherJob_ = false, preventsSleep_ = false;
   std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports
   mutable std::mutex mutex_;                             // guards the next five
   std::optional<StorageLocation> storageLocation_;       // once it is open
