@@ -223,6 +223,20 @@ class Tests(ManagementTest):
         self.assertIn(bad["planUUID"], self.log())
         self.join(self.service.add_group())
 
+    def test_log_of_a_run_that_could_not_begin(self):
+        group = self.service.add_group()
+        location = self.location_of(group)
+        refused, damaged = self.plan_of(group, location, preflightScript="/bin/false"), self.plan_of(group, location)
+        self.join(group)
+        self.back_up(self.wait_for_plan(damaged))
+        (self.store / damaged["planUUID"] / "backupconfig.json").write_text("damaged")
+        for plan, number in (refused, 1), (damaged, 2):
+            here = self.wait_for_plan(plan)
+            self.start_backup(here)
+            wait_for(lambda: len(self.activities(here)) == number, "the start")
+            self.assertEqual(self.wait_for_end(self.activities(here)[0]["uuid"])["errorCount"], 1)
+            self.assertEqual(len(list((self.store / plan["planUUID"] / "activitylogs").rglob("*.dat"))), number)
+
     def test_unchanged_plan_leaves_its_backup_alone(self):
         self.make_files(1500)
         group = self.service.add_group()

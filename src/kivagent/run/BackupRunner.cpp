@@ -168,7 +168,7 @@ void BackupRunner::runPlan() {
     }
     if (const auto ran = withinMemory([this] { doRunPlan(); }); !ran) run_.errors.errorOccurred(ran.error());
     run_.progress.phase = RunPhase::cleaningUp;
-    if (prepared_) {
+    if (prepared_ && prepared_->index) {
       if (const auto reloaded = reloadIndexForCheck(run_, *prepared_); !reloaded)
         run_.errors.errorOccurred(reloaded.error());
       const auto isComplete = [](const auto& folder) {
@@ -203,7 +203,8 @@ void BackupRunner::runPlan() {
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
   if (isHeardOf_) sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
-  if (prepared_) saveActivityLogForManagement(run_, *prepared_);
+  if (!prepared_) prepared_ = std::make_unique<PreparedRun>();
+  saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
   run_.progress.phase = RunPhase::idle;
 }
@@ -259,9 +260,10 @@ void BackupRunner::doRunPlan() {
   isHeardOf_ = true;
   chooseValidation(run_, run_.startDate);
   checkFullDiskAccess();
-  auto prepared = prepareRun(run_);
-  if (!prepared) return run_.errors.errorOccurred(prepared.error());
-  prepared_ = *std::move(prepared);
+  auto prepared = std::make_unique<PreparedRun>();
+  const auto ready = prepareRun(run_, *prepared);
+  prepared_ = std::move(prepared);
+  if (!ready) return run_.errors.errorOccurred(ready.error());
   {
     const std::lock_guard lock(mutex_);
     storageLocation_ = prepared_->storageLocation;

@@ -54,6 +54,7 @@ std::optional<Date> retainUntil(const Run& run, const PreparedRun& prepared) {
 }
 
 Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
+  prepared.plan = run.request.plan;
   StorageLocation& location = prepared.storageLocation = run.request.storageLocation;
   const StorageLocationOptions options{
       .tempRelativePath = BackupSetPaths(prepared.plan.planUUID).temp(),
@@ -208,26 +209,29 @@ Result<> openIndex(Run& run, PreparedRun& prepared) {
 
 }  // namespace
 
-Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run) {
+Result<> openForLog(Run& run, PreparedRun& prepared) {
+  if (!prepared.slfs) TRY(openStorageLocation(run, prepared));
+  return openKeySet(run, prepared);
+}
+
+Result<> prepareRun(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::starting;
-  auto prepared = std::make_unique<PreparedRun>();
-  prepared->plan = run.request.plan;
-  TRY(openStorageLocation(run, *prepared));
-  if (run.validates()) TRY(clearSetCache(run, *prepared));
-  if (prepared->plan.needsKiv5Buckets && run.request.mode != RunRequest::kCleanupOnly)
-    prepared->plan = TRY(run.agent.services.addKiv5Buckets(run.planDbId(), run.control));
-  TRY(updateFolderPlaces(run, *prepared));
-  TRY(openBackupSet(run, *prepared));
-  TRY(storeBackupPlan(run, *prepared));
-  TRY(openIndex(run, *prepared));
-  if (!prepared->othersWrite)
-    TRY(emptyTemporaryDirectory(run, *prepared, BackupSetPaths(prepared->plan.planUUID).temp()));
-  prepared->expandedPlan = TRY(expandedBackupPlan(run, *prepared));
-  prepared->writer = std::make_unique<BackupSetWriter>(
-      *prepared->slfs, prepared->expandedPlan, prepared->encryptor.get(), prepared->decryptor.get(),
-      prepared->config.blobIdentifierType, *prepared->index, run.validates());
-  TRY(openFolders(run, *prepared));
-  return prepared;
+  TRY(openStorageLocation(run, prepared));
+  if (run.validates()) TRY(clearSetCache(run, prepared));
+  if (prepared.plan.needsKiv5Buckets && run.request.mode != RunRequest::kCleanupOnly)
+    prepared.plan = TRY(run.agent.services.addKiv5Buckets(run.planDbId(), run.control));
+  TRY(updateFolderPlaces(run, prepared));
+  TRY(openBackupSet(run, prepared));
+  TRY(storeBackupPlan(run, prepared));
+  TRY(openIndex(run, prepared));
+  if (!prepared.othersWrite)
+    TRY(emptyTemporaryDirectory(run, prepared, BackupSetPaths(prepared.plan.planUUID).temp()));
+  prepared.expandedPlan = TRY(expandedBackupPlan(run, prepared));
+  prepared.writer = std::make_unique<BackupSetWriter>(
+      *prepared.slfs, prepared.expandedPlan, prepared.encryptor.get(), prepared.decryptor.get(),
+      prepared.config.blobIdentifierType, *prepared.index, run.validates());
+  TRY(openFolders(run, prepared));
+  return {};
 }
 
 }  // namespace kiv

@@ -42,6 +42,10 @@ struct PreparedRun {
 
 // Opens the storage location and its backup set, which it makes if it is new, and finds the folders of the plan. What
 // is wrong with a single folder is an error of the run, and the folder is left out.
-Result<std::unique_ptr<PreparedRun>> prepareRun(Run& run);
+Result<> prepareRun(Run& run, PreparedRun& prepared);
+
+// Opens the storage location and the keys, if they are not open yet: what it takes to store the log of a run that could
+// not be prepared.
+Result<> openForLog(Run& run, PreparedRun& prepared);
 
 }  // namespace kiv

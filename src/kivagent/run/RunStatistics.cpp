@@ -92,11 +92,16 @@ void uploadStats(Run& run, const PreparedRun& prepared) {
   if (const auto uploaded = upload(run, prepared, isPremium); !uploaded) run.errors.errorOccurred(uploaded.error());
 }
 
-void saveActivityLogForManagement(Run& run, const PreparedRun& prepared) {
+void saveActivityLogForManagement(Run& run, PreparedRun& prepared) {
   if (!run.agent.services.isCentrallyManaged()) return;
-  const auto saved =
-      run.log.saveToStorageLocationFS(*prepared.slfs, prepared.uploadOptions(nullptr, nullptr).lockUntil(),
-                                      prepared.decryptor.get(), prepared.encryptor.get());
+  // The run never came to its storage location, which may be out of reach, or on a network that isn't allowed.
+  if (!prepared.slfs && !run.control.opShouldContinue()) return;
+  const auto save = [&]() -> Result<> {
+    TRY(openForLog(run, prepared));
+    return run.log.saveToStorageLocationFS(*prepared.slfs, prepared.uploadOptions(nullptr, nullptr).lockUntil(),
+                                           prepared.decryptor.get(), prepared.encryptor.get());
+  };
+  const auto saved = save();
   run.log.writeLine(saved ? "Saved activity log to storage location"
                           : "Failed to save activity log to storage location: " + saved.error().description());
 }
