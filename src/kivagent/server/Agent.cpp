@@ -46,10 +46,11 @@ struct Agent::Running final : RunHost {
   }
 
   // Among the activities that clients see. A retry may never come there.
-  bool list(const Activity& activity) {
-    const auto inserted = agent.server_.activities.insertActivity(activity);
+  Result<> list(const Activity& activity) {
+    auto inserted = agent.server_.activities.insertActivity(activity);
     if (!inserted) LOG_ERROR("failed to create backup activity: {}", inserted.error());
-    return isListed = inserted.has_value();
+    isListed = inserted.has_value();
+    return inserted;
   }
 
   Agent& agent;
@@ -91,17 +92,17 @@ Agent::Running* Agent::find(const BackupPlan& plan) const {
   return found == runs_.end() ? nullptr : found->get();
 }
 
-void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool isRestart, bool isRetry) {
-  if (!isRunning_) return;
+Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool isRestart, bool isRetry) {
+  if (!isRunning_) return fail(KivServer::errorDomain, -1, std::string(kIsEnding));
   auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
   if (!location) {
     LOG_ERROR("failed to find storage location for backup plan {}: {}", plan.planUUID, location.error());
-    return;
+    return fail(location.error());
   }
   if (Running* running = find(plan)) {
     LOG_INFO("plan {} is already running", plan.planUUID);
     if (running->runner->isStopping()) running->next = mode;
-    return;
+    return {};
   }
 
   const Date created = now();
@@ -118,7 +119,15 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
   activity.activityLogPath = log.localLogPath();
   activity.remoteActivityLogDir = log.remoteLogDir();
   auto running = std::make_unique<Running>(*this);
-  if (!isRetry && !running->list(activity)) return;
+  const auto refuse = [&](const Error& error) {
+    activity.aborted = true;
+    activity.abortReason = error.description();
+    activity.finishedDate = now();
+    if (!isRetry) activityDidChange(activity);
+    return fail(error);
+  };
+  if (!isRetry)
+    if (const auto listed = running->list(activity); !listed) return refuse(listed.error());
 
   const auto config = server_.settings.load();
   running->mode = mode;
@@ -144,15 +153,11 @@ void Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool is
                      .serviceSettings = server_.services});
   if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
   if (running->isListed) activityDidChange(activity);
-  if (!running->runner->start()) {
-    activity.aborted = true;
-    activity.abortReason = "The system allows no more threads now";
-    activity.finishedDate = now();
-    if (running->isListed) activityDidChange(activity);
-    return;
-  }
+  if (!running->runner->start())
+    return refuse(Error(KivServer::errorDomain, -1, "The system allows no more threads now"));
   const std::lock_guard lock(mutex_);
   runs_.push_back(std::move(running));
+  return {};
 }
 
 void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {

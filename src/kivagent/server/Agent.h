@@ -32,9 +32,9 @@ class Agent final : public JobHost, private VolumeManagerListener {
   void stop();   // everything that runs; what a run had not finished starts anew with the next agent
   bool isIdle() const;
 
-  // Does nothing while the plan runs already; where that run is being stopped, the new one follows it. Failures are
-  // only logged: whoever asked follows the activities.
-  void runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false,
+  // Does nothing while the plan runs already; where that run is being stopped, the new one follows it. A failure is
+  // logged and told to clients, too.
+  Result<> runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false,
                      bool isRetry = false);
   // For good, also where the run was to start anew. Ends the thinning of the plan's records, too.
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");

@@ -174,6 +174,17 @@ TEST_F(AgentTest, EndThatCantBeStoredIsStoredLater) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
 }
 
+TEST_F(AgentTest, BackupThatCantStartIsHeardOf) {
+  const BackupPlan plan = addPlan();
+  valueOf(server_->database.inDatabase([](Connection& db) {
+    return db.execute("CREATE TRIGGER full BEFORE INSERT ON activities BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  }));
+  const auto started = startBackupPlan(*server_, *plan.planDbId, RunRequest::kBackup);
+  ASSERT_FALSE(started);
+  EXPECT_THAT(started.error().description(), testing::HasSubstr("disk full"));
+  EXPECT_THAT(waitForBackup(true).abortReason.value_or(""), testing::HasSubstr("disk full"));
+}
+
 TEST_F(AgentTest, ScheduleGoesOnWhenARunCantStartAnew) {
   const BackupPlan plan = addPlan();
   std::filesystem::create_directories(server_->lasts.pathForId(*plan.planDbId));  // unreadable: it is always due

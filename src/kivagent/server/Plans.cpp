@@ -260,8 +260,9 @@ Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
 
 Result<> startBackupPlan(KivServer& server, int64_t planDbId, RunRequest::Mode mode) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
-  server.queue.post([&server, plan, mode] { server.agent.runBackupPlan(plan, mode); });
-  return {};
+  Result<> started = failure("The agent is ending.");
+  server.queue.runAndWait([&] { started = server.agent.runBackupPlan(plan, mode); });
+  return started;
 }
 
 Result<> stopBackupPlan(KivServer& server, int64_t planDbId) {
