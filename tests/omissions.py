@@ -861,10 +861,13 @@ class Clocks(OmissionTest):
         super().setUp()
         self.ten_past = 3600 + 600 - int(time.time()) % 3600
 
-    def back_up_at(self, plan, hour):
-        """At ten past, from the next hour on."""
+    def set_clock(self, hour):
         Agent.clock_error = self.ten_past + hour * 3600
         self.clock.write(struct.pack("qq", time.time_ns(), Agent.clock_error * 10**9))
+
+    def back_up_at(self, plan, hour):
+        """At ten past, from the next hour on."""
+        self.set_clock(hour)
         known = {each["uuid"] for each in self.activities(plan)}  # of which the newest may be dated later
         self.start_backup(plan)
         (new,) = wait_for(lambda: {each["uuid"] for each in self.activities(plan)} - known, "the start of a backup")
@@ -877,6 +880,16 @@ class Clocks(OmissionTest):
             self.back_up_at(plan, hour)
         contents = [(self.restored(plan, record) / "file").read_bytes() for record in self.records(plan)]
         self.assertEqual(contents, [b"3", b"4", b"5", b"6"])
+
+    def test_a_clock_that_was_years_behind_is_no_time_without_a_backup(self):
+        plan = self.add_plan()
+        self.back_up_at(plan, 0)
+        dates = []
+        for hour in 1, -5 * 365 * 24, 2:
+            self.set_clock(hour)
+            self.add_plan()  # looks at the schedules
+            dates += [each["lastBackedUp"] for each in self.agent.get("/api/v1/backups/all") if each["id"] == plan["id"]]
+        self.assertEqual(dates[2], dates[0])
 
     def test_a_record_from_years_ahead_is_the_newest_of_nothing(self):
         plan = self.add_plan(retainAll=False, retainHours=0, retainDays=0, retainWeeks=0, retainMonths=0,

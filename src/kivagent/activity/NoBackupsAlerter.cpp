@@ -1,5 +1,7 @@
 #include "kivagent/activity/NoBackupsAlerter.h"
 
+#include <ctime>
+
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 #include "model/BackupPlanSchedule.h"
@@ -8,17 +10,19 @@ namespace kiv {
 
 NoBackupsAlerter::NoBackupsAlerter(ActiveBackupPlans activeBackupPlans, KivServerDelegate& delegate)
     : thread_([activeBackupPlans = std::move(activeBackupPlans), &delegate](std::stop_token stop) {
-        Date last;
+        // Counted from the computer's start: a clock that is set right makes backups due, which need some time.
+        constexpr int64_t kDay = 86'400;
+        int64_t last = -kDay;
         while (sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(30))) {
-          const Date current = now();
-          // A clock that was set back doesn't put the next check off.
-          if (last <= current && current < last + std::chrono::days(1)) continue;
+          timespec current{};
+          ::clock_gettime(CLOCK_BOOTTIME, &current);
+          if (current.tv_sec < last + kDay) continue;
           if (!delegate.hasClients()) continue;  // nobody would hear of it, perhaps for days
           if (const auto plans = activeBackupPlans())
             checkForNoBackups(*plans, delegate);
           else
             LOG_ERROR("error checking for no backups: {}", plans.error());
-          last = current;
+          last = current.tv_sec;
         }
       }) {}
 

@@ -245,6 +245,10 @@ void Agent::checkBackupSchedules() {
       if (plan.wakeForBackup)  // but not for each retry
         if (const auto scheduled = powerEvents_.scheduleNextPowerEvent(plan, std::max(lastStart, lastEnd)); !scheduled)
           LOG_ERROR("error scheduling next power event: {}", scheduled.error());
+      // When the clock was behind, a right date looked like one in the future, and was corrected.
+      if (const auto backedUp = lasts ? lasts->lastCompleteSnapshotCreationDate : std::nullopt;
+          backedUp > plan.lastBackedUp && *backedUp <= time)
+        storeLastBackedUp(id, *backedUp);
       auto date = nextStart(plan, lastEnd);
       if (!date) continue;
       if (*date <= time) {
@@ -361,13 +365,15 @@ void Agent::store(Activity activity) {
                         activity.finishedDate && !activity.aborted;
   if (backedUp && activity.backupPlanDbId) {
     const auto lasts = server_.lasts.load(*activity.backupPlanDbId);
-    if (lasts && lasts->lastCompleteSnapshotCreationDate)
-      if (const auto set =
-              server_.plans.setLastBackedUp(*activity.backupPlanDbId, *lasts->lastCompleteSnapshotCreationDate);
-          !set)
-        LOG_ERROR("failed to store the date of the last backup: {}", set.error());
+    if (const auto date = lasts ? lasts->lastCompleteSnapshotCreationDate : std::nullopt; date && *date <= now())
+      storeLastBackedUp(*activity.backupPlanDbId, *date);
   }
   server_.delegate.kivServerActivityDidUpdate(activity);
+}
+
+void Agent::storeLastBackedUp(int64_t planDbId, Date date) {
+  if (const auto set = server_.plans.setLastBackedUp(planDbId, date); !set)
+    LOG_ERROR("failed to store the date of the last backup: {}", set.error());
 }
 
 }  // namespace kiv

@@ -61,6 +61,7 @@ class Agent final : public JobHost, private VolumeManagerListener {
   void runFinished(Running& running, const Activity& last, bool restartRequested);
   void store(Activity activity);
   void storeRow(const Activity& activity);
+  void storeLastBackedUp(int64_t planDbId, Date date);
   bool startsWithVolume(const BackupPlan& plan, const Volume& volume);
   void watchClocks();
 

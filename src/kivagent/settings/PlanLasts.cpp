@@ -64,7 +64,7 @@ PlanLasts PlanLasts::fromJSON(const Json& json) {
 
 bool PlanLasts::correctFutureDates() {
   const Date current = now();
-  std::optional<Date>* const dates[] = {&lastSessionStartDate, &lastSessionEndDate, &lastCompleteSnapshotCreationDate};
+  std::optional<Date>* const dates[] = {&lastSessionStartDate, &lastSessionEndDate};
   if (std::ranges::none_of(dates, [&](const auto* date) { return *date > current; })) return false;
   LOG_WARN("resetting last session dates to now because recorded dates were in the future");
   for (auto* date : dates)

@@ -19,7 +19,7 @@ struct PlanLasts {
   std::optional<Date> lastSessionEndDate;
   std::optional<uint64_t> killedSessions;  // backups in a row that a crash or kill of the agent broke off
   std::optional<Date> lastBackUpAndValidateSessionStartDate;
-  std::optional<Date> lastCompleteSnapshotCreationDate;
+  std::optional<Date> lastCompleteSnapshotCreationDate;  // as the clock was then, which may have been ahead
   uint64_t lastCompleteSnapshotTotalBytes = 0;
   uint64_t lastCompleteSnapshotTotalFiles = 0;
   std::optional<Date> lastRetentionDate;
