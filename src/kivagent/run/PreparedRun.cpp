@@ -224,12 +224,11 @@ Result<> prepareRun(Run& run, PreparedRun& prepared) {
   TRY(openBackupSet(run, prepared));
   TRY(storeBackupPlan(run, prepared));
   TRY(openIndex(run, prepared));
-  if (!prepared.othersWrite)
-    TRY(emptyTemporaryDirectory(run, prepared, BackupSetPaths(prepared.plan.planUUID).temp()));
+  if (!prepared.othersWrite) TRY(emptyTemporaryDirectory(run, prepared, BackupSetPaths(prepared.plan.planUUID).temp()));
   prepared.expandedPlan = TRY(expandedBackupPlan(run, prepared));
-  prepared.writer = std::make_unique<BackupSetWriter>(
-      *prepared.slfs, prepared.expandedPlan, prepared.encryptor.get(), prepared.decryptor.get(),
-      prepared.config.blobIdentifierType, *prepared.index, run.validates());
+  prepared.writer = std::make_unique<BackupSetWriter>(*prepared.slfs, prepared.expandedPlan, prepared.encryptor.get(),
+                                                      prepared.decryptor.get(), prepared.config.blobIdentifierType,
+                                                      *prepared.index, run.validates());
   TRY(openFolders(run, prepared));
   return {};
 }

@@ -26,8 +26,8 @@ class RunControl final : public OpDelegate {
   // A later reason replaces an earlier one, but for that of a final stop, which no restart undoes either.
   void stop(const std::string& reason, bool isFinal = false);
   void restart();  // the run stops, and is to be started again
-  // What keeps the run itself from going on. One that is stopped already keeps its reason: the agent's end, for one, says
-  // that the next agent starts the run again.
+  // What keeps the run itself from going on. One that is stopped already keeps its reason: the agent's end, for one,
+  // says that the next agent starts the run again.
   void giveUp(const std::string& reason);
   bool stopRequested() const { return stop_.stop_requested(); }
   std::stop_token stopToken() const { return stop_.get_token(); }

@@ -35,7 +35,7 @@ class Agent final : public JobHost, private VolumeManagerListener {
   // Does nothing while the plan runs already; where that run is being stopped, the new one follows it. A failure is
   // logged and told to clients, too.
   Result<> runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false,
-                     bool isRetry = false);
+                         bool isRetry = false);
   // For good, also where the run was to start anew. Ends the thinning of the plan's records, too.
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");
   void backupPlanWasModified(const BackupPlan& plan);
