@@ -139,7 +139,7 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   return writeMissingRecords(run, *prepared.index);
 }
 
-Result<> clearSetCache(Run& run, const PreparedRun& prepared) {
+Result<> clearSetCache(Run& run) {
   TRY(BackupSetDB::clearCache(cacheDir(run), run.request.storageLocation.providerType));
   run.agent.lasts.setPendingDBRebuildReason("backUpAndValidate", run.planDbId());
   return {};

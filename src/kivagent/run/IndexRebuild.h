@@ -9,7 +9,7 @@ namespace kiv {
 Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted);
 
 // For validating runs, before anything of the set is read: forgets all that this computer keeps of it.
-Result<> clearSetCache(Run& run, const PreparedRun& prepared);
+Result<> clearSetCache(Run& run);
 
 // To prove that the index can be had again: builds it anew at the end of a run, if the environment says so.
 Result<> reloadIndexForCheck(Run& run, PreparedRun& prepared);

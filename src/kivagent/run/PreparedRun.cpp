@@ -217,7 +217,7 @@ Result<> openForLog(Run& run, PreparedRun& prepared) {
 Result<> prepareRun(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::starting;
   TRY(openStorageLocation(run, prepared));
-  if (run.validates()) TRY(clearSetCache(run, prepared));
+  if (run.validates()) TRY(clearSetCache(run));
   if (prepared.plan.needsKiv5Buckets && run.request.mode != RunRequest::kCleanupOnly)
     prepared.plan = TRY(run.agent.services.addKiv5Buckets(run.planDbId(), run.control));
   TRY(updateFolderPlaces(run, prepared));
