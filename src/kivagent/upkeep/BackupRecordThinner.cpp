@@ -59,13 +59,17 @@ Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readReco
                 .lockedUntil = record.objectLockRetainUntilDate()};
 }
 
-// All records of the folder that can be read, newest first.
+// All records of the folder that are there and can be read, newest first.
 Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::reverseChronoRecords(
     const std::string& backupFolderUUID, OpDelegate* opDelegate) {
   std::vector<const Record*> records;
   const auto paths =
       TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true));
+  // A missing one could still be read from the copy on this computer, and stand for others that are there.
+  const auto missing = TRY(environment_.index.relativePathsOfMissingBackupRecords());
+  const std::unordered_set<std::string> missingPaths(missing.begin(), missing.end());
   for (const std::string& path : paths) {
+    if (missingPaths.contains(path)) continue;
     auto known = records_.find(path);
     if (known == records_.end()) {
       const auto read = readRecord(environment_.reader, path, opDelegate);
@@ -76,7 +80,7 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
         continue;
       }
       const auto record = TRY(read);
-      if (!record) continue;  // it can't stand for others that are there
+      if (!record) continue;
       known = records_.emplace(path, *record).first;
     }
     records.push_back(&known->second);

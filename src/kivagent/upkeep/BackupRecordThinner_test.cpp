@@ -53,7 +53,8 @@ TEST_F(BackupRecordThinnerTest, DeletesWhatNobodyKeeps) {
   EXPECT_THAT(lines_, IsEmpty());
 }
 
-TEST_F(BackupRecordThinnerTest, ARecordWithoutItsDataStandsForNoOther) {
+TEST_F(BackupRecordThinnerTest, ARecordThatIsGoneOrLacksDataStandsForNoOther) {
+  const auto missing = putRecord("A", hours(0), {.isComplete = true});
   const auto newest = putRecord("A", hours(1), {.isComplete = true}), newestWhole = putRecord("A", hours(2));
   const auto lost = putRecord("A", days(1), {.isComplete = true}), good = putRecord("A", days(2), {.isComplete = true});
   putRecord("A", days(3), {.isComplete = true});
@@ -61,6 +62,8 @@ TEST_F(BackupRecordThinnerTest, ARecordWithoutItsDataStandsForNoOther) {
   execute(fmt::format("INSERT INTO absent_trees (backup_record_id, directory) "
                       "SELECT id, 'treepacks' FROM backup_records WHERE relative_path = '{}'",
                       lost));
+  execute(fmt::format("UPDATE backup_records SET missing_since = 1 WHERE relative_path = '{}'", missing));
+  fs_->files.erase(missing);  // the copy on this computer stays
   ASSERT_TRUE(thin());
   EXPECT_THAT(records("A"), ElementsAre(newest, newestWhole, good));
 }
