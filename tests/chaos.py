@@ -784,8 +784,7 @@ class Ordinary(Chaos):
         for record in new.values():
             if not record.has_errors:
                 self.check_files(record, had[1].values(), before, after, absent)
-        for had, have in zip(had, self.whole[self.backup_disk()]):
-            self.check_kept(had, have)
+        self.check_kept(had[1], self.whole[self.backup_disk()][1])
         if self.calm_rounds > 1:
             for plan in plans:
                 ended = self.activities(plan)[0]
@@ -874,16 +873,15 @@ class Ordinary(Chaos):
                     is_held((None, data), path)
 
     def check_kept(self, had, have):
-        """For each hour, day, week and month that a rule names and that had a backup, one is left."""
-        now, week_of, month_of = self.now(), RULES["retainWeeks"][1], RULES["retainMonths"][1]
+        """For each hour, day, week and month that a rule names and that had a backup, one is left. A record that is away stands
+        for no other; packs may be, since the agent looks for them only when it needs them.
+        """
+        now, there = self.now(), self.files_in(self.store)
         for gone in (had[path] for path in had.keys() - have.keys()):
-            left = [record.made for record in have.values() if record.folder == gone.folder]
+            left = [record.made for path, record in have.items() if record.folder == gone.folder and path in there]
             for rule, (count, number) in RULES.items():
                 if 0 <= number(now) - number(gone.made) < count:
-                    # A month's last backup may have made room for the next month's first one, as both were of one week.
-                    self.assertTrue(any(number(made) == number(gone.made) or
-                                        number == month_of and made > gone.made and week_of(made) == week_of(gone.made)
-                                        for made in left), f"{rule}: {gone.path} is gone")
+                    self.assertIn(number(gone.made), [number(made) for made in left], f"{rule}: {gone.path} is gone")
 
 
 HOUR, DAY = 3600, 86400
