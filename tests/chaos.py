@@ -827,7 +827,8 @@ class Ordinary(Chaos):
                 if path not in known and (record := backup_set.record(path))["isComplete"]:
                     files, needed = self.read_tree(backup_set, record["node"])
                     new[path] = types.SimpleNamespace(
-                        path=path, made=min(self.now(), record["creationDate"]), folder=record["localPath"], has_errors=bool(record["backupRecordErrors"]),
+                        path=path, made=record["creationDate"], folder=record["localPath"],
+                        has_errors=bool(record["backupRecordErrors"]),
                         files={f"{record['localPath']}/{name}": data for name, data in files.items()}, needed=needed | {path})
         self.move(away, self.store, self.away)
         known |= new
