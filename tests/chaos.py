@@ -566,6 +566,7 @@ class Ordinary(Chaos):
         self.records = {}  # all complete ones that were ever seen, by the backup disk and their paths
         self.whole = {}  # those that could be read when last seen, by the backup disk: at once, and with what was away
         self.trees = {}
+        self.states = []  # of the source, while a backup runs
         self.clock_error = self.calm_rounds = 0
         super().setUp()
         self.away = self.directory / "disk/away"
@@ -676,6 +677,7 @@ class Ordinary(Chaos):
         self.unplug(disk)
         self.devices[disk], self.other_device = self.other_device, self.devices[disk]
         self.plug(disk)
+        self.look_at_backups()  # a record may have been stored just before this disk went, months ago
 
     def lose_power(self):
         self.end(signal.SIGKILL)
@@ -730,6 +732,7 @@ class Ordinary(Chaos):
             if thing.__name__ not in LEFT_OUT:
                 self.note(thing.__name__)
                 thing(self)
+                self.states.append(self.source_files())
 
     # --- What must be true ---
 
@@ -743,11 +746,12 @@ class Ordinary(Chaos):
             self.plans.append((self.add_plan(folder=folder, schedule=schedule, location=location, retainAll=False,
                                              threadCount=1, cpuUsage=self.random.choice([5, 100]), **rules), None))
             self.back_up(self.plans[-1][0])
-        self.other_device = self.make_disk("other")  # with a copy, for every other week
-        copy = shutil.copytree(self.store, self.directory / "copy")
-        self.look_at_backups()
-        self.change_backup_disk()
-        shutil.copytree(copy, self.store)
+        other = self.directory / "other"  # for every other week
+        other.mkdir()
+        self.mount(other)
+        shutil.copytree(self.store, other / "store")
+        self.unplug(other)
+        self.other_device = self.devices.pop(other)
         begin, rounds = self.now(), 0
         while time.monotonic() < end:
             rounds += 1
@@ -764,7 +768,7 @@ class Ordinary(Chaos):
         date, plans = self.next_due(self.now() + self.random.choice([0] * 6 + [8 * HOUR] * 3 + [2 * DAY, 15 * DAY]))
         self.note(time.strftime("%F %T", time.localtime(date)))
         self.look_at_backups()
-        disks, before = self.present_disks(), self.source_files()
+        self.states = [self.source_files()]
         earlier = {each["uuid"] for each in self.activities()}
         self.calm_rounds = self.calm_rounds + 1 if self.is_calm() else 0
         self.set_clock(date - 0.05)
@@ -777,13 +781,14 @@ class Ordinary(Chaos):
             self.calm_rounds = 0
         agent.wait_for(lambda: self.have_run(plans, date, earlier), f"the backups of {date}")
 
-        after = self.source_files()
-        absent = [disk for disk in self.source_disks() if disk not in disks or not disk.is_mount()]
+        self.states.append(self.source_files())
         had = self.whole[self.backup_disk()]
         new = self.look_at_backups()
+        # A run that is tried again is no activity at first, and may last into the next round.
+        begun = {each["backupSetUUID"] for each in self.activities() if each["createdTime"] >= date - 1}
         for record in new.values():
-            if not record.has_errors:
-                self.check_files(record, had[1].values(), before, after, absent)
+            if not record.has_errors and record.path.split("/")[1] in begun:
+                self.check_files(record, had)
         self.check_kept(had[1], self.whole[self.backup_disk()][1])
         if self.calm_rounds > 1:
             for plan in plans:
@@ -802,13 +807,17 @@ class Ordinary(Chaos):
             each["backupPlanDbId"] for each in activities if each["uuid"] not in earlier and each["finishedTime"] >= date}
 
     def source_files(self):
-        """What each is and holds, by path."""
-        files = {}
+        """What each is and holds, by the disk that is there and the path."""
+        disks = {disk: {} for disk in self.present_disks()}
         for directory, _, names in os.walk(self.source):
             for path in (f"{directory}/{name}" for name in names):
                 status = os.stat(path)
-                files[path] = (status.st_dev, status.st_ino, status.st_mtime_ns), pathlib.Path(path).read_bytes()
-        return files
+                identity = status.st_dev, status.st_ino, status.st_mtime_ns
+                disks[self.disk_of(path)][path] = identity, pathlib.Path(path).read_bytes()
+        return disks
+
+    def disk_of(self, path):
+        return [disk for disk in self.source_disks() if path.startswith(f"{disk}/")][-1]
 
     @staticmethod
     def files_in(place):
@@ -854,24 +863,26 @@ class Ordinary(Chaos):
             self.trees[key] = files, needed
         return self.trees[key]
 
-    def check_files(self, record, earlier, before, after, absent):
-        """absent: the disks that were away, if only for a moment."""
-        def disk_of(path):
-            return [disk for disk in self.source_disks() if path.startswith(f"{disk}/")][-1]
+    def check_files(self, record, earlier):
+        """A record has what was there all the time. Of a disk that was away, if only for a moment, it has what the latest
+        record has. When parts of that one are away, too, the backup may have gone on from an older one.
+        """
+        def latest(whole):  # one of a later hour was made by a clock that was ahead
+            records = [each for each in whole.values()
+                       if each.folder == record.folder and each.made // HOUR <= self.now() // HOUR]
+            return max(records, key=lambda each: each.made).files.items() if records else set()
 
-        def is_held(file, *paths):
-            self.assertTrue(any(record.files.get(path) == file[1] for path in paths), f"{record.path} lacks {paths}")
-
-        for path, file in before.items():
-            names = [other for other in after if after[other] == file]  # it may have been moved
-            if path.startswith(f"{record.folder}/") and names and disk_of(path) not in absent:
-                is_held(file, path, *([] if path in names else names))
-        earlier = [each for each in earlier if each.folder == record.folder]
-        if earlier:
-            now = before | after
-            for path, data in max(earlier, key=lambda each: each.made).files.items():
-                if (disk := disk_of(path)) in absent and now.get(path, (None, data))[1] == data:
-                    is_held((None, data), path)
+        last = dict(latest(earlier[0]) & latest(earlier[1]))
+        for disk in self.source_disks():
+            seen = [state[disk] for state in self.states if disk in state]
+            files = seen[0] if seen else {path: (None, data) for path, data in last.items() if self.disk_of(path) == disk}
+            for path, file in files.items():
+                names = [{name for name in state if state[name] == file} for state in seen]
+                if (path.startswith(f"{record.folder}/") and all(names) and
+                        (len(seen) == len(self.states) or last.get(path) == file[1])):
+                    # It may have been moved.
+                    paths = [path] if all(path in each for each in names) else set().union(*names)
+                    self.assertTrue(any(record.files.get(each) == file[1] for each in paths), f"{record.path} lacks {paths}")
 
     def check_kept(self, had, have):
         """For each hour, day, week and month that a rule names and that had a backup, one is left. A record that is away stands
