@@ -792,12 +792,12 @@ class Ordinary(Chaos):
         self.check_kept(had[1], self.whole[self.backup_disk()][1])
         if self.calm_rounds > 1:
             for plan in plans:
-                ended = self.activities(plan)[0]
+                ended = next(each for each in self.activities(plan) if each["uuid"] not in earlier)
                 self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (0, False), ended)
                 self.assertIn(plan["planUUID"], [path.split("/")[1] for path in new])
 
     def activities(self, plan=None):
-        activities = self.agent.get("/api/v1/activities/all?limit=10")
+        activities = self.agent.get("/api/v1/activities/all?limit=50")  # those of a clock that was ahead come first
         return [each for each in activities if not plan or each.get("backupPlanDbId") == plan["id"]]
 
     def have_run(self, plans=(), date=0, earlier=()):
