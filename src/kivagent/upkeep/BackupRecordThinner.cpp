@@ -91,7 +91,8 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
 Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate) {
   const std::string& uuid = folder.backupFolderUUID;
   const auto writeLine = [&](const std::string& text) {
-    environment_.writeLine(fmt::format("Retention: {}: {}", folder.name.value_or(""), text));
+    const auto& name = folder.name.value_or("").empty() ? folder.localPath : folder.name;
+    environment_.writeLine(fmt::format("Retention: {}: {}", name.value_or(uuid), text));
   };
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
   // Records of the future wait for their time: it may be the clock that is behind.
@@ -99,6 +100,15 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
       std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
   std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= end; });
   if (records.empty()) return {};
+  // Years without a backup may also be a clock that is ahead, and all older records would be out of every range. Within
+  // a day it may be set right.
+  const auto isAfterYears = [](const Record* record, const Record* before) {
+    return record->created > now() - std::chrono::days(1) && record->created - before->created > std::chrono::days(400);
+  };
+  if (std::ranges::adjacent_find(records, isAfterYears) != records.end()) {
+    writeLine("Skipped for a day, because the backup before is more than a year old. Is the clock right?");
+    return {};
+  }
   const auto whole = TRY(environment_.index.relativePathsOfWholeBackupRecordsForBackupFolderUUID(uuid));
   const std::unordered_set<std::string> wholePaths(whole.begin(), whole.end());
 

@@ -104,6 +104,16 @@ TEST_F(BackupRecordThinnerTest, RecordsOfTheFutureWaitForTheirTime) {
   EXPECT_THAT(records("A"), ElementsAre(newest, latest, later));
 }
 
+TEST_F(BackupRecordThinnerTest, WaitsADayAfterYearsWithoutABackup) {
+  for (const auto age : {days(3001), days(3000)}) putRecord("A", age, {.isComplete = true});
+  putRecord("A", hours(1), {.isComplete = true});
+  ASSERT_TRUE(thin());
+  EXPECT_EQ(records("A").size(), 3) << "the clock may be ahead";
+  putRecord("A", days(2), {.isComplete = true});
+  ASSERT_TRUE(thin());
+  EXPECT_EQ(records("A").size(), 1);
+}
+
 TEST_F(BackupRecordThinnerTest, AStopEndsIt) {
   struct Stop final : OpDelegate {
     Result<> opShouldContinue() override { return fail("Test", -7, "abort requested"); }
