@@ -550,18 +550,20 @@ class Clones(OmissionTest):
         self.assertEqual(self.change_and_run(self, plan), [])
 
 
-class Schedules(OmissionTest):
-    """On a clock that the test moves."""
+class MovedClockTest(OmissionTest):
+    """The agent lives by a clock that the test moves."""
 
     def setUp(self):
-        clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
-        clock.truncate(4096)
-        self.clock = clock
-        self.environment = {"LD_PRELOAD": str(pathlib.Path(agent.PROGRAM).parent.parent / "libmovedclock.so"),
-                            "MOVED_CLOCK": clock.name, "TZ": "UTC"}
-        self.addCleanup(setattr, agent.Agent, "clock_error", 0)
+        self.clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
+        self.clock.truncate(10_000)
+        self.environment = {"LD_PRELOAD": str(pathlib.Path(agent.PROGRAM).parents[1] / "libmovedclock.so"),
+                            "MOVED_CLOCK": self.clock.name, "TZ": "UTC",
+                            "ASAN_OPTIONS": "verify_asan_link_order=0"}  # else the sanitizer wants to be loaded first
+        self.addCleanup(setattr, Agent, "clock_error", 0)
         super().setUp()
 
+
+class Schedules(MovedClockTest):
     def set_clock(self, date):
         """In seconds since 1970."""
         now = time.time_ns()
@@ -710,15 +712,7 @@ class BackupDisks(MountingTest):
         self.assertEqual(self.run_plan(plan, "cleanup"), [])
 
 
-class AbsentPacks(OmissionTest):
-    def setUp(self):
-        self.clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
-        self.clock.truncate(10_000)
-        self.environment = {"LD_PRELOAD": str(pathlib.Path(agent.PROGRAM).parents[1] / "libmovedclock.so"),
-                            "MOVED_CLOCK": self.clock.name}
-        self.addCleanup(setattr, Agent, "clock_error", 0)
-        super().setUp()
-
+class AbsentPacks(MovedClockTest):
     def move_clock(self, days):
         """To so many days ahead of this computer's."""
         self.clock.write(struct.pack("qq", time.time_ns(), days * 86_400 * 10**9))
@@ -851,13 +845,8 @@ class AbsentPacks(OmissionTest):
         return plan
 
 
-class Clocks(OmissionTest):
+class Clocks(MovedClockTest):
     def setUp(self):
-        self.clock = self.enterContext(tempfile.NamedTemporaryFile(buffering=0))
-        self.clock.truncate(1000)
-        library = pathlib.Path(agent.PROGRAM).parents[1] / "libmovedclock.so"
-        self.environment = {"LD_PRELOAD": str(library), "MOVED_CLOCK": self.clock.name}
-        self.addCleanup(setattr, Agent, "clock_error", 0)
         super().setUp()
         self.ten_past = 3600 + 600 - int(time.time()) % 3600
 
