@@ -18,6 +18,7 @@ import boto3
 import agent
 
 SERVER = ""  # "127.0.0.1:PORT"
+HOST_ADDRESS = ""  # the same server's "http://127.0.0.1:PORT" for buckets named in the host
 SLOW_DOWN = b"<Error><Code>SlowDown</Code><Message>Reduce your request rate.</Message></Error>"
 
 WRONG_REGION = (b"<Error><Code>AuthorizationHeaderMalformed</Code><Message>The authorization header is malformed; the "
@@ -163,6 +164,18 @@ class S3Test(agent.AgentTest):
         self.assertIn(self.bucket, self.agent.post("/api/v1/s3BucketNames", url=self.address, accessKeyId="test",
                                                    secretAccessKey="testsecret", regionName=""))
 
+    def test_bucket_in_the_host(self):
+        """Tencent doesn't take it in the path."""
+        self.address = HOST_ADDRESS
+        self.move_aws_here()
+        self.make_files()
+        tencent = {"url": "cos.ap-tokyo.myqcloud.com", "regionName": ""}
+        plan = self.add_plan("secret", location=self.add_location_at("Tencent", **tencent, createBucket=True))
+        self.back_up(plan)
+        self.assert_restores(plan, "restored")
+        with self.assertRaisesRegex(agent.AgentError, "missing.cos.ap-tokyo.myqcloud.com not found"):
+            self.add_location_at("Tencent", **tencent, bucketName="missing")
+
     # --- At AWS, as far as the agent can tell ---
 
     def move_aws_here(self):
@@ -270,4 +283,5 @@ if __name__ == "__main__":
         print("there is no server")
         sys.exit(77)
     SERVER = address.read_text().strip().removeprefix("http://")
+    HOST_ADDRESS = address.with_name("hosturl").read_text().strip()
     unittest.main()

@@ -23,7 +23,8 @@ class S3Place final : public ItemFSPlace {
 
 INSTANTIATE_TEST_SUITE_P(S3ItemFS, ItemFSContract,
                          testing::Values([] { return std::make_unique<S3Place>(TestS3Bucket::Kind::plain); },
-                                         [] { return std::make_unique<S3Place>(TestS3Bucket::Kind::versioned); }));
+                                         [] { return std::make_unique<S3Place>(TestS3Bucket::Kind::versioned); },
+                                         [] { return std::make_unique<S3Place>(TestS3Bucket::Kind::namedInHost); }));
 
 class S3VersionsTest : public testing::Test {
  protected:

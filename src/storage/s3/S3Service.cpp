@@ -27,7 +27,8 @@ std::string escapedPath(std::string_view path) {
 }
 
 std::string objectOf(const CloudRequest& request) {
-  return percentDecoded(URL(request.url).path);
+  const URL url(request.url);
+  return url.path == "/" ? url.authority() : percentDecoded(url.path);
 }
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
@@ -106,6 +107,8 @@ S3Service::S3Service(const StorageLocation& location, const std::string& secretA
                      const StorageLocationOptions& options)
     : url_(fmt::format("{}://{}{}", location.useSSL ? "https" : "http", location.hostname.value_or(""),
                        location.port.value_or(0) ? fmt::format(":{}", *location.port) : "")),
+      isBucketInHost_(location.hostname.value_or("").ends_with(".myqcloud.com") ||
+                      location.hostname.value_or("").ends_with(".aliyuncs.com")),
       regionName_(location.regionName.value_or(std::string(kDefaultRegion))),
       client_(kRules, services, options,
               SignatureV4{location.username.value_or(""), secretAccessKey, regionName_}.authorise()) {}
@@ -118,9 +121,15 @@ std::string S3Service::bucketOfPath(std::string_view path) {
 // --- Requests ---
 
 CloudRequest S3Service::request(std::string method, std::string_view path, const Query& query) const {
-  const std::string parameters = wwwFormURLEncodedString(query);
+  const std::string parameters = wwwFormURLEncodedString(query), bucket = isBucketInHost_ ? bucketOfPath(path) : "";
+  std::string url = url_;
+  if (!bucket.empty()) {
+    url.insert(url.find("//") + 2, bucket + ".");
+    path.remove_prefix(1 + bucket.size());
+    if (path.empty()) path = "/";
+  }
   return {.method = std::move(method),
-          .url = fmt::format("{}{}{}{}", url_, escapedPath(path), parameters.empty() ? "" : "?", parameters),
+          .url = fmt::format("{}{}{}{}", url, escapedPath(path), parameters.empty() ? "" : "?", parameters),
           .followRedirects = false};  // a signature holds for one host
 }
 

@@ -75,7 +75,8 @@ class S3Service final {
                            const std::function<void(const pugi::xml_node&, const std::string& name)>& visit,
                            OpDelegate* opDelegate) const;
 
-  std::string url_;  // of the service
+  std::string url_;      // of the service
+  bool isBucketInHost_;  // Tencent and Alibaba refuse to be asked for "host/bucket/key"
   std::string regionName_;
   CloudClient client_;
 };

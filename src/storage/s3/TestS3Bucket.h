@@ -15,17 +15,24 @@ namespace kiv {
 // A new bucket at the real server that tests/s3server started beside the tests.
 class TestS3Bucket final {
  public:
-  enum class Kind { plain, versioned, locked };
+  enum class Kind { plain, versioned, locked, namedInHost };
 
   explicit TestS3Bucket(Kind kind = Kind::plain) : name("test-" + lowercase(stringWithRandomUUID())) {
-    std::ifstream(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "s3server/url") >> url_;
+    const auto server = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "s3server";
+    std::ifstream(server / "url") >> url_;
     if (url_.empty()) return;
     location.providerType = "s3compatible";
     location.hostname = "127.0.0.1";
     location.port = std::stoi(url_.substr(url_.rfind(':') + 1));
     location.username = "test";
     location.path = "/" + name;
-    location.s3BucketVersioningIsOn = kind != Kind::plain;
+    location.s3BucketVersioningIsOn = kind == Kind::versioned || kind == Kind::locked;
+    if (kind == Kind::namedInHost) {
+      std::ifstream(server / "hosturl") >> services_.cloudURL;
+      location.hostname = "cos.myqcloud.com";
+      EXPECT_TRUE(service().createBucket(name, nullptr));
+      return;
+    }
     send("PUT", "", "",
          kind == Kind::locked ? HTTPHeaders{{"x-amz-bucket-object-lock-enabled", "true"}} : HTTPHeaders());
     if (kind == Kind::versioned)
