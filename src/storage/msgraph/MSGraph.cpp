@@ -85,10 +85,7 @@ Result<ItemsByName> MSGraph::itemsByNameInDirectory(const std::string& path, boo
                                                     OpDelegate* opDelegate) {
   TRY(refuseDeletedItems(includeDeletedItems));
   ItemsByName items;
-  // Here the service takes slashes and colons escaped, too.
-  CloudRequest request{
-      .method = "GET",
-      .url = fmt::format("{}{}?top=1000", kGraph, stringByEscapingURLCharacters(itemPath(path, "children")))};
+  CloudRequest request{.method = "GET", .url = graphURL(itemPath(path, "children")) + "?top=1000"};
   while (true) {
     const auto reply = client_.perform(request, nullptr, opDelegate);
     if (!reply && reply.error().isNotFound()) return items;

@@ -20,7 +20,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
                  fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
   }
 
-  int64_t code = reply.status == 403 ? code::kRefused : reply.status == 404 ? -2 : reply.status;
+  int64_t code = reply.status == 403 ? code::kRefused : reply.status;
   ErrorInfo info;
   std::string text = fmt::format("HTTP error {}", reply.status);
   if (const Json* const details = json::object(*parsed, "error")) {
@@ -29,6 +29,8 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     const auto message = json::text(*details, "message"), localized = json::text(*details, "localizedMessage");
     if (message) text = fmt::format("{}: {}", request.forLog(), *message);
     if (message && localized) text += fmt::format(" ({})", *localized);
+    // Any other 404 is about more than the item, such as the whole drive: then nothing is known of the item.
+    if (reply.status == 404 && json::text(*details, "code") == "itemNotFound") code = -2;
     // Waiting makes no room.
     if (reply.status == 507 || json::text(*details, "code") == "quotaLimitReached") {
       code = -43;

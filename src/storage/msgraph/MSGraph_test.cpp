@@ -58,7 +58,9 @@ class MSGraphTest : public testing::Test {
 TEST_F(MSGraphTest, KnowsWhatARefusalMeans) {
   const std::string json = "application/json; charset=utf-8";
   for (const auto& [status, type, body, code, text] : {
-           std::tuple{404, json, R"({"error": {"message": "no"}})", -2, "GET https://graph.microsoft.com/v1.0/me/: no"},
+           std::tuple{404, json, R"({"error": {"code": "itemNotFound", "message": "no"}})", -2,
+                      "GET https://graph.microsoft.com/v1.0/me/: no"},
+           {404, json, R"({"error": {"code": "ResourceNotFound", "message": "no drive"}})", 404, "no drive"},
            {404, "text/html", "?", 404, "GET https://graph.microsoft.com/v1.0/me/: HTTP error 404"},
            {403, json, R"({"error": {"message": "no", "localizedMessage": "nein"}})", -12, "no (nein)"},
            {507, json, R"({"error": {"code": "quotaLimitReached", "message": "no"}})", -43, "account is full"},
@@ -210,7 +212,7 @@ TEST_F(MSGraphTest, ListsAllPages) {
     ASSERT_TRUE(graph_.createFile(bytesOf("12345"), path, {}, {}, nullptr, nullptr));
   newRequests();
   const auto items = graph(true).itemsByNameInDirectory("/f", false, nullptr).value();
-  EXPECT_THAT(newRequests(), testing::Each("GET /v1.0%2Fdrive%2Froot%3A%2Ff%3A%2Fchildren"));
+  EXPECT_THAT(newRequests(), testing::Each("GET /v1.0/drive/root:/f:/children"));
   EXPECT_EQ(items.size(), 5);
   EXPECT_TRUE(items.at("ö").isDirectory);
   EXPECT_EQ(items.at("a").checksum, "sha1:8CB2237D0679CA88DB6464EAC60DA96345513964");

@@ -28,7 +28,9 @@ class TestMSGraph final : public TestCloudService {
   std::string uploads() const override { return "PUT up.microsoft.com"; }
 
   TestHTTPResponse refusal(int status) const override {
-    return error(status, status == 401 ? "InvalidAuthenticationToken" : "generalException");
+    return error(status, status == 401   ? "InvalidAuthenticationToken"
+                         : status == 404 ? "itemNotFound"
+                                         : "generalException");
   }
 
   TestHTTPResponse reply(const TestHTTPRequest& request) override {
@@ -44,7 +46,7 @@ class TestMSGraph final : public TestCloudService {
     const std::string login = headerOf(request, "Authorization");
     const auto token = tokens_.find(login.substr(std::min<size_t>(login.size(), 7)));
     if (login != kRclone && (token == tokens_.end() || revoked.contains(token->second))) return refusal(401);
-    if (!path.starts_with("/v1.0/")) return error(400, "BadRequest");
+    if (!request.path.starts_with("/v1.0/")) return error(400, "BadRequest");  // "Invalid version"
     return replyAt(request, path.substr(5));
   }
 
