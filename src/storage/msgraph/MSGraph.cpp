@@ -145,11 +145,13 @@ Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTra
       if (isAwaited(opDelegate)) return stored;
       TRY(shouldContinue(opDelegate));
     } else {
-      if (!mayStartOver(error) || (error.isNotFound() && isAwaited(opDelegate))) return stored;
+      if (!mayStartOver(error) || (refusals > 0 && error.isNotFound() && isAwaited(opDelegate))) return stored;
       if (++refusals == kMostRefusals) {
         LOG_ERROR("tried {} times to overwrite {}", refusals, path);
         return stored;
       }
+      if (refusals == 1 && error.isNotFound()) TRY(makeFolder(stringByDeletingLastPathComponent(path), opDelegate));
+      if (!isAwaited(opDelegate)) TRY(pause(clock_, CloudRules::doublingPause(refusals, 16), opDelegate));
     }
     if (!error.isErrorWithDomain(kURLErrorDomain, -1009)) {  // being offline takes as long as it takes
       if (!failingSince) failingSince = clock_.now();
@@ -160,6 +162,23 @@ Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTra
     }
     LOG_INFO("starting the upload of {} over: {}", path, error);
   }
+}
+
+Result<> MSGraph::makeFolder(const std::string& path, OpDelegate* opDelegate) const {
+  const auto present = get(itemPath(path), opDelegate);
+  if (present) return {};
+  if (!present.error().isNotFound()) return fail(present.error());
+  const std::string parent = stringByDeletingLastPathComponent(path);
+  TRY(makeFolder(parent, opDelegate));
+  const std::string body = json::write(
+      {{"name", lastPathComponent(path)}, {"folder", Json::object()}, {"@microsoft.graph.conflictBehavior", "fail"}});
+  const CloudRequest request{.method = "POST",
+                             .url = graphURL(itemPath(parent, "children")),
+                             .headers = {{"Content-Type", "application/json"}},
+                             .body = bytesOf(body)};
+  const auto made = client_.perform(request, nullptr, opDelegate);
+  if (made || made.error().text("code") == "nameAlreadyExists") return {};  // another worker was faster
+  return fail(made.error());
 }
 
 Result<Item> MSGraph::storeOnce(ByteView contents, const std::string& path, CloudTransfer& transfer,

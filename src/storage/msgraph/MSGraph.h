@@ -42,6 +42,8 @@ class MSGraph final : public ItemFS {
 
   // Uploads until the file is there as it should be, through as many upload sessions as that takes.
   Result<Item> store(ByteView contents, const std::string& path, CloudTransfer& transfer, OpDelegate* opDelegate) const;
+  // Most accounts make the folders of an upload by themselves, but not all.
+  Result<> makeFolder(const std::string& path, OpDelegate* opDelegate) const;
   Result<Item> storeOnce(ByteView contents, const std::string& path, CloudTransfer& transfer,
                          OpDelegate* opDelegate) const;
   // The last reply of an upload session.
@@ -50,7 +52,7 @@ class MSGraph final : public ItemFS {
   Result<uint64_t> nextExpectedOffset(uint64_t length, const std::string& path, const std::string& uploadURL,
                                       OpDelegate* opDelegate) const;
 
-  const CloudClock& clock_;
+  CloudClock& clock_;
   const std::string prefix_;  // of Graph's paths to the drive
   const CloudClient client_;
   const CloudClient links_;  // for those that Graph gives out

@@ -199,8 +199,10 @@ TEST_F(MSGraphTest, StartsOverNineTimesAtMost) {
   };
   const std::string exists = R"({"error": {"code": "nameAlreadyExists"}})", create = "createUploadSession";
   expectError({.on = create, .every = 1, .status = 409, .body = exists}, nullptr, 409, 9);
+  expectError({.on = create, .every = 1, .status = 404}, nullptr, -2, 2);
+  EXPECT_EQ(place_.clock.now().count(), 0) << "somebody waits";
   expectError({.on = create, .every = 1, .status = 404}, &agreeing_, -2, 9);
-  expectError({.on = create, .every = 1, .status = 404}, nullptr, -2, 1);
+  EXPECT_GE(place_.clock.now().count(), 1 + 2 + 4 + 8);
   expectError({.on = create, .every = 1, .status = 400}, &agreeing_, 400, 1);
   expectError({.on = "PUT up.", .every = 1, .kind = Kind::damage}, nullptr, -48, 9);
 }

@@ -114,11 +114,13 @@ class TestMSGraph final : public TestCloudService {
     if (const bool isSession = action == "/createUploadSession" && request.method == "POST";
         isSession || (action == "/content" && request.method == "PUT")) {
       const auto* const item = json::object(args, "item");
-      const auto* const folder = store.addFolders(stringByDeletingLastPathComponent(path));
+      const auto* const folder = store.atPath(stringByDeletingLastPathComponent(path));
+      if (!folder) return error(404, "itemNotFound");  // not every account makes it by itself
       const auto* const present = store.atPath(path);
-      if (!folder || (present && (present->isFolder() ||
-                                  (item && json::text(*item, "@microsoft.graph.conflictBehavior").value_or("replace") !=
-                                               "replace"))))
+      if (!folder->isFolder() ||
+          (present &&
+           (present->isFolder() ||
+            (item && json::text(*item, "@microsoft.graph.conflictBehavior").value_or("replace") != "replace"))))
         return error(409, "nameAlreadyExists");
       const Upload upload{.parentId = folder->id, .name = lastPathComponent(path), .bytes = {}};
       if (!isSession) return finish(upload, request.body);
