@@ -85,14 +85,23 @@ Result<ItemsByName> MSGraph::itemsByNameInDirectory(const std::string& path, boo
                                                     OpDelegate* opDelegate) {
   TRY(refuseDeletedItems(includeDeletedItems));
   ItemsByName items;
-  CloudRequest request{.method = "GET", .url = graphURL(itemPath(path, "children")) + "?top=1000"};
+  std::string folderId;
+  CloudRequest request{.method = "GET", .url = graphURL(itemPath(path, "children")) + "?$top=1000"};
   while (true) {
     const auto reply = client_.perform(request, nullptr, opDelegate);
     if (!reply && reply.error().isNotFound()) return items;
     TRY(reply);
     const Json page = TRY(reply->json());
     if (const Json* const values = json::array(page, "value"))
-      for (const Json& value : *values) addListedItem(items, itemOf(value), path);
+      for (const Json& value : *values) {
+        // Later pages have been seen that were of another folder.
+        const Json* const parent = json::object(value, "parentReference");
+        const std::string id = parent ? json::text(*parent, "id").value_or("") : "";
+        if (folderId.empty()) folderId = id;
+        if (!id.empty() && !equalIgnoringCase(id, folderId))
+          return fail(kMSGraphErrorDomain, -1, "Microsoft mixed up the listing of " + path);
+        addListedItem(items, itemOf(value), path);
+      }
 
     const auto next = json::text(page, "@odata.nextLink").value_or("");
     if (next.empty()) return items;

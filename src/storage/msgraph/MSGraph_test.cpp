@@ -219,10 +219,18 @@ TEST_F(MSGraphTest, ListsAllPages) {
   EXPECT_TRUE(items.at("ö").isDirectory);
   EXPECT_EQ(items.at("a").checksum, "sha1:8CB2237D0679CA88DB6464EAC60DA96345513964");
   EXPECT_NEAR(secondsSince1970(items.at("a").fileLastModified.value()), secondsSince1970(now()), 60);
-  for (const auto& request : place_.cloud.requests())
-    EXPECT_THAT(request.query, testing::Not(HasSubstr("access_token")));
+  for (const auto& request : place_.cloud.requests()) {
+    const bool isListing = request.method == "GET" && request.path.ends_with("/children");
+    EXPECT_EQ(request.query.contains("$top=1000"), isListing);
+    EXPECT_FALSE(request.query.contains("access_token"));
+  }
   EXPECT_EQ(graph_.itemsByNameInDirectory("/", false, nullptr).value().size(), 1);
 
+  place_.cloud.fail({.on = "skiptoken",
+                     .status = 200,
+                     .body = R"({"value": [{"name": "f", "folder": {}, "parentReference": {"id": "0"}}]})"});
+  EXPECT_EQ(graph_.itemsByNameInDirectory("/f", false, nullptr).error().description(),
+            "Microsoft mixed up the listing of /f");
   place_.cloud.fail({.on = "children",
                      .status = 200,
                      .body = R"({"value": [], "@odata.nextLink": "https://example.com/v1.0/next"})"});

@@ -151,12 +151,15 @@ class TestMSGraph final : public TestCloudService {
 
   TestHTTPResponse list(const TestHTTPRequest& request, const TestCloudObject& folder) {
     auto children = store.children(folder.id);
-    const std::string next = store.takePage(children, pageSize, formFields(request.query)["$skiptoken"]);
+    auto query = formFields(request.query);
+    const size_t wanted = query.contains("$top") ? std::stoul(query["$top"]) : 200;
+    const std::string next = store.takePage(children, std::min(pageSize, wanted), query["$skiptoken"]);
     Json page{{"value", Json::array()}};
     for (const auto* child : children) page["value"].push_back(itemOf(*child));
     if (!next.empty())
-      page["@odata.nextLink"] = fmt::format("https://graph.microsoft.com{}?access_token=microsoft-access&$skiptoken={}",
-                                            request.path, stringByEscapingURLCharacters(next));
+      page["@odata.nextLink"] =
+          fmt::format("https://graph.microsoft.com{}?access_token=microsoft-access&$top={}&$skiptoken={}", request.path,
+                      wanted, stringByEscapingURLCharacters(next));
     return jsonResponse(page);
   }
 
