@@ -319,7 +319,14 @@ Result<CloudReply> GoogleDrive::download(CloudRequest request, const std::string
   request.isDownload = true;
   request.url = fmt::format("{}/drive/v3/files/{}?supportsAllDrives=true&alt=media", kAPI, itemId);
   request.name = path;
-  return client_.perform(request, dtd, opDelegate);
+  CloudTransfer transfer(dtd, opDelegate);
+  auto reply = client_.perform(request, &transfer, opDelegate);
+  // The service takes even encrypted objects for malware now and then. Their owner may have them all the same.
+  if (!reply && reply.error().text(kReason) == "cannotDownloadAbusiveFile") {
+    request.url += "&acknowledgeAbuse=true";
+    reply = client_.perform(request, &transfer, opDelegate);
+  }
+  return transfer.finish(std::move(reply));
 }
 
 Result<Item> GoogleDrive::createFile(ByteView contents, const Folder& folder, const std::string& name,

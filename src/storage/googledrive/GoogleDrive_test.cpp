@@ -301,6 +301,15 @@ TEST_F(GoogleDriveTest, FindsDamage) {
   EXPECT_EQ(short4.error().description(), "requested bytes at 1 length 4 but got 3 bytes");
 }
 
+TEST_F(GoogleDriveTest, GetsBackWhatTheServiceTakesForMalware) {
+  ASSERT_TRUE(create("12345", "a"));
+  for (const bool seesMalware : {false, true}) {
+    place_.service.seesMalware = seesMalware;
+    EXPECT_EQ(read("a"), "12345");
+    EXPECT_EQ(place_.cloud.requests().back().query.contains("acknowledgeAbuse=true"), seesMalware);
+  }
+}
+
 TEST_F(GoogleDriveTest, ReadsListingsInPages) {
   place_.service.pageSize = 2;
   for (const char* name : {"a", "b", "c", "it's", "a/b"}) addFile(folder().id, name, 0, "x");

@@ -19,6 +19,7 @@ class TestGoogleDrive final : public TestCloudService {
 
   size_t mostOfPiece = SIZE_MAX;     // how much is taken of each piece
   bool managesSharedDrives = false;  // only who does may delete there
+  bool seesMalware = false;          // in every file: whoever wants it must say so
 
   bool hasHost(std::string_view host) const override { return host == "www.googleapis.com"; }
   std::string uploads() const override { return "/upload/drive/v3/files"; }
@@ -157,6 +158,9 @@ class TestGoogleDrive final : public TestCloudService {
     }
     if (query["alt"] != "media") return describe(file, query["fields"]);
     if (file.isFolder()) return failure(403, "fileNotDownloadable", "Only files with binary content can be downloaded");
+    if (seesMalware && query["acknowledgeAbuse"] != "true")
+      return failure(403, "cannotDownloadAbusiveFile",
+                     "This file has been identified as malware or spam and cannot be downloaded.");
     return contentResponse(request, file.newest().bytes);
   }
 
