@@ -32,7 +32,14 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   std::string text = json::text(*parsed, "error_summary").value_or(std::string(textOf(reply.body)));
   if (code == 401) {
     code = -26;
-    text = "Kiv does not have access to this Dropbox account. Please renew the access token of the storage location.";
+    const Json* const error = json::object(*parsed, "error");
+    const auto scope = error ? json::text(*error, "required_scope") : std::nullopt;
+    text = scope ? fmt::format(
+                       "This access token lacks the permission {}. Please grant it to the app at Dropbox, and then "
+                       "make a new token for the storage location: the old one stays without it.",
+                       *scope)
+                 : "Kiv does not have access to this Dropbox account. Please renew the access token of the storage "
+                   "location.";
   } else if (code == 403) {
     code = code::kRefused;
   } else if (code == 404 || (code == 409 && isNotFound(*parsed))) {

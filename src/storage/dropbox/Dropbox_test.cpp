@@ -38,6 +38,9 @@ TEST_F(DropboxTest, KnowsWhatARefusalMeans) {
   const HTTPHeaders jsonType = type("application/json"), textType = type("text/plain");
   for (const auto& [status, headers, body, code, text] : {
            std::tuple{401, jsonType, "{}", -26, "Kiv does not have access to this Dropbox account"},
+           {401, jsonType,
+            R"({"error_summary": "missing_scope/", "error": {".tag": "missing_scope", "required_scope": "files.x"}})",
+            -26, "lacks the permission files.x."},
            {401, textType, "{}", 401, "files/upload: HTTP error 401"},
            {403, jsonType, R"({"error_summary": "no"})", -12, "no"},
            {409, jsonType, R"({"error_summary": "path/x", "error": {"path": {".tag": "not_found"}}})", -2, "path/x"},
