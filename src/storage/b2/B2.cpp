@@ -1,6 +1,7 @@
 #include "storage/b2/B2.h"
 
 #include <cstdlib>
+#include <limits>
 #include <ranges>
 
 #include "core/base/Settings.h"
@@ -45,11 +46,12 @@ constexpr CloudRules kRules{
     .errorOf = errorOf,
     .isTokenRefused = [](const Error& error) { return error.isB2AuthTokenError(); },
     .isRepeatedUnasked = [](const Error& error, int attempt) { return attempt < 3 && error.isTransientError(); },
-    .attempts = 9,
+    .attempts = std::numeric_limits<int>::max(),  // only the time counts
+    .timeLimit = CloudRules::Seconds(600),
     .pause =
-        [](const Error& error, int) {
+        [](const Error& error, int attempt) {
           const auto seconds = error.integer("b2RetryAfter").value_or(0);
-          return seconds > 0 ? CloudRules::Seconds(seconds) : CloudRules::doublingPause(1, 1);
+          return seconds > 0 ? CloudRules::Seconds(seconds) : CloudRules::doublingPause(attempt, 16);
         },
 };
 

@@ -80,24 +80,22 @@ TEST_F(B2Test, KnowsWhatARefusalMeans) {
   EXPECT_EQ(place_.clock.now().count(), 0) << "none of these is repeated";
 }
 
-TEST_F(B2Test, RepeatsAsOftenAsItMay) {
+TEST_F(B2Test, RepeatsAsLongAsItMay) {
   struct : OpDelegate {
     Result<> opShouldContinue() override { return {}; }
   } agrees;
-  ASSERT_TRUE(write("/bucket/a"));
-  calls();
+  constexpr double kPause = 17;  // the longest
   const HTTPHeaders patience{{"Retry-After", "7"}};
-  for (const auto& [delegate, attempts, headers, leastPause, mostPause] :
-       {std::tuple{static_cast<OpDelegate*>(nullptr), 3, HTTPHeaders(), 1, 2},
-        {&agrees, 9, HTTPHeaders(), 1, 2},
-        {&agrees, 9, patience, 7, 7}}) {
+  for (const auto& [delegate, headers, least, most] :
+       {std::tuple{static_cast<OpDelegate*>(nullptr), HTTPHeaders(), 1 + 2, 2 + 3.0},
+        {&agrees, HTTPHeaders(), 600 - kPause, 600 + kPause},
+        {&agrees, patience, 600 - 7, 600 + 7.0}}) {
     place_.cloud.failNoMore();
     place_.cloud.fail({.on = place_.service.uploads(), .every = 1, .status = 503, .headers = headers});
     const double before = place_.clock.now().count();
     EXPECT_EQ(write("/bucket/a", delegate).error().code(), 503);
-    EXPECT_EQ(std::ranges::count(calls(), "upload"), attempts);
-    const double pauses = (place_.clock.now().count() - before) / (attempts - 1);
-    EXPECT_THAT(pauses, testing::AllOf(testing::Ge(leastPause - 1e-6), testing::Le(mostPause + 1e-6)));
+    const double pauses = place_.clock.now().count() - before;
+    EXPECT_THAT(pauses, testing::AllOf(testing::Ge(least - 1e-6), testing::Le(most + 1e-6)));
   }
 }
 
