@@ -4,7 +4,6 @@
 #include <limits>
 #include <ranges>
 
-#include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Encoding.h"
@@ -54,11 +53,6 @@ constexpr CloudRules kRules{
           return seconds > 0 ? CloudRules::Seconds(seconds) : CloudRules::doublingPause(attempt, 16);
         },
 };
-
-void sign(CloudRequest& request, std::string authorisation) {
-  request.headers["Authorization"] = std::move(authorisation);
-  request.headers["User-Agent"] = fmt::format("Kiv/{}", settings::kVersion);
-}
 
 // The service takes "+" for a blank.
 std::string escaped(std::string_view path) {
@@ -122,7 +116,7 @@ B2::B2(CloudServices& services, const StorageLocationOptions& options, const std
             AccessToken account = TRY(this->account(opDelegate));
             const bool isDownload = request.url.starts_with("/file/");
             request.url.insert(0, json::text(account.details, isDownload ? "downloadUrl" : "apiUrl").value());
-            sign(request, std::move(account.text));
+            request.headers["Authorization"] = std::move(account.text);
             return {};
           },
           [this](const CloudRequest& request) {
@@ -137,8 +131,10 @@ Result<AccessToken> B2::account(OpDelegate* opDelegate) {
 }
 
 Result<AccessToken> B2::authoriseAccount(OpDelegate* opDelegate) {
-  CloudRequest request{.method = "GET", .url = std::string(kAuthorisation), .timeoutSeconds = kTimeout};
-  sign(request, "Basic " + encodeBase64(bytesOf(login_)));
+  const CloudRequest request{.method = "GET",
+                             .url = std::string(kAuthorisation),
+                             .headers = {{"Authorization", "Basic " + encodeBase64(bytesOf(login_))}},
+                             .timeoutSeconds = kTimeout};
   const auto reply = CloudClient(kRules, services_, options_, {}).perform(request, nullptr, opDelegate);
   if (!reply && reply.error().isErrorWithDomain(kErrorDomain, 401))
     return fail(reply.error().errorWithModifiedDescription(
@@ -296,7 +292,7 @@ Result<Item> B2::createFile(ByteView contents, const std::string& path, DataTran
         auto idle = used ? std::nullopt : takeIdleUploadURL(bucketId);
         used = idle ? *std::move(idle) : TRY(newUploadURL(bucketId, opDelegate));
         request.url = used->url;
-        sign(request, used->token);
+        request.headers["Authorization"] = used->token;
         return {};
       },
       [](const CloudRequest&) {});

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <random>
 
+#include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
@@ -101,6 +102,7 @@ Result<CloudReply> CloudClient::send(const CloudRequest& request, CloudTransfer&
   transaction.setAllowExpensiveNetworkAccess(allowExpensive_);
   transaction.setFollowRedirects(request.followRedirects);
   transaction.setRequestHeader(url.authority(), "Host");
+  transaction.setRequestHeader(fmt::format("Kiv/{}", settings::kVersion), "User-Agent");
   transaction.setRFC2616DateRequestHeader(now());
   for (const auto& [name, value] : request.headers) transaction.setRequestHeader(value, name);
   if (rules_.isCounted) ++services_.countedRequests;
