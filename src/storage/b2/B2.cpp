@@ -90,7 +90,8 @@ Item itemOf(const Json& file, const std::string& prefix, const std::string& dire
     return item;
   }
   item.itemId = json::text(file, "fileId").value_or("");
-  item.fileSize = json::unsignedInteger(file, "contentLength").value_or(0);
+  const auto length = json::unsignedInteger(file, "contentLength");
+  item.fileSize = length ? *length : json::unsignedInteger(file, "size").value_or(0);  // older answers have that
   if (const auto milliseconds = json::integer(file, "uploadTimestamp"))
     item.fileLastModified = dateFromTimespec({*milliseconds / 1000, 0});
   // That of a file in parts is "none", and one that was never checked has a prefix.

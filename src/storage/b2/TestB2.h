@@ -145,10 +145,12 @@ class TestB2 final : public TestCloudService {
       if (name < first || !next["fileName"].is_null()) return;
       if (name == first && !firstId.empty() && id != firstId) return;
       firstId.clear();
-      if (files.size() < size)
-        files.push_back(file());
-      else
+      if (files.size() == size) {
         next = {{"fileName", name}, {"fileId", id}};
+        return;
+      }
+      files.push_back(file());
+      files.back().erase("contentLength");  // only answers to uploads are sure to have both lengths
     };
     for (const auto* file : store.children(bucket.id, prefix)) {
       const size_t end = delimiter.empty() ? std::string::npos : file->name.find(delimiter, prefix.size());
