@@ -34,7 +34,8 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     // Waiting makes no room.
     if (reply.status == 507 || json::text(*details, "code") == "quotaLimitReached") {
       code = -43;
-      text += ". This Microsoft account is full. Please make room in it, or keep fewer backups.";
+      text += ". This Microsoft account is full. Please make room in it, or keep fewer backups. Removed backups may "
+              "still lie in its trash.";
     }
   }
   info[std::string(kDescriptionKey)] = text;

@@ -63,7 +63,7 @@ TEST_F(MSGraphTest, KnowsWhatARefusalMeans) {
            {404, json, R"({"error": {"code": "ResourceNotFound", "message": "no drive"}})", 404, "no drive"},
            {404, "text/html", "?", 404, "GET https://graph.microsoft.com/v1.0/me/: HTTP error 404"},
            {403, json, R"({"error": {"message": "no", "localizedMessage": "nein"}})", -12, "no (nein)"},
-           {507, json, R"({"error": {"code": "quotaLimitReached", "message": "no"}})", -43, "account is full"},
+           {507, json, R"({"error": {"code": "quotaLimitReached", "message": "no"}})", -43, "lie in its trash"},
            {503, json, R"({"error": {"code": 1, "innerError": {}}})", 503, "HTTP error 503"},
            {503, json, "[1]", 503, "me/: HTTP error 503"},
        }) {

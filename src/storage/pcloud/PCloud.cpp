@@ -35,7 +35,8 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
                  "Access to this pCloud account was revoked. Please renew the access token of the storage location.");
   if (result == 2008)
     return Error(PCloud::kRequestErrorDomain, result,
-                 "This pCloud account is full. Please make room in it, or keep fewer backups.");
+                 "This pCloud account is full. Please make room in it, or keep fewer backups. Removed backups may "
+                 "still lie in its trash.");
   const bool isMissing = result == 2005 || result == 2009;  // a folder, a file
   return Error(PCloud::kRequestErrorDomain, isMissing ? -2 : result,
                json::text(*parsed, "error").value_or(fmt::format("pCloud error {}", result)));

@@ -53,7 +53,7 @@ TEST_F(PCloudTest, KnowsWhatARefusalMeans) {
             1, 1},
            {200, R"({"result": 2008})", 2008,
             "This pCloud account is full. Please make room in it, or keep fewer "
-            "backups.",
+            "backups. Removed backups may still lie in its trash.",
             1, 1},
            {200, R"({"result": 2001, "error": "odd"})", 2001, "odd", 1, 1},
            {200, R"({"result": 5000})", 5000, "pCloud error 5000", 1, 22},
