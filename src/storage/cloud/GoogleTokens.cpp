@@ -43,7 +43,7 @@ AccessTokens::Grant googleGrant(CloudServices& services, const StorageLocationOp
                                                       {"client_secret", registered.secret},
                                                       {"refresh_token", login.refreshToken},
                                                       {"grant_type", "refresh_token"}});
-    const auto request = CloudRequest::forToken("https://accounts.google.com/o/oauth2/token", body);
+    const auto request = CloudRequest::forToken(kGoogleTokenURL, body);
     const auto reply = client.perform(request, nullptr, opDelegate);
     if (reply) return googleAccessToken(*reply, login.errorDomain);
     const Error& error = reply.error();

@@ -8,6 +8,9 @@
 // What Google's services have in common.
 namespace kiv {
 
+// Where access tokens come from.
+inline constexpr std::string_view kGoogleTokenURL = "https://oauth2.googleapis.com/token";
+
 // A user's permission, as one of the services uses it.
 struct GoogleLogin {
   std::string refreshToken;

@@ -4,7 +4,7 @@
 
 namespace kiv {
 
-// Google's servers for access tokens. Beside a test's Google service; a revoked refresh token gives none.
+// Google's server for access tokens. Beside a test's Google service; a revoked refresh token gives none.
 class TestGoogleTokens : public TestCloudService {
  public:
   int granted = 0;          // the tokens are "google-access-1", "google-access-2" ...
@@ -14,8 +14,8 @@ class TestGoogleTokens : public TestCloudService {
     return {{"googleCloudStorage", client}, {"googleDrive", client}, {"googleDriveWebJuly2024", client}};
   }
 
-  bool hasHost(std::string_view host) const override { return host == "accounts.google.com"; }
-  std::string uploads() const override { return "/o/oauth2/token"; }
+  bool hasHost(std::string_view host) const override { return host == "oauth2.googleapis.com"; }
+  std::string uploads() const override { return "/token"; }
 
   TestHTTPResponse refusal(int status) const override {
     // Whoever gets a 401 here has no more permission, so no trouble of the moment looks like that.
@@ -24,7 +24,8 @@ class TestGoogleTokens : public TestCloudService {
 
   TestHTTPResponse reply(const TestHTTPRequest& request) override {
     auto fields = formFields(request.body);
-    if (request.method != "POST" || headerOf(request, "Content-Type") != "application/x-www-form-urlencoded")
+    if (request.method != "POST" || request.path != "/token" ||
+        headerOf(request, "Content-Type") != "application/x-www-form-urlencoded")
       return jsonResponse({{"error", "invalid_request"}}, 400);
     if (fields["grant_type"] == "refresh_token") {
       if (fields["client_id"] != "id" || fields["client_secret"] != "secret")

@@ -10,8 +10,6 @@
 namespace kiv {
 namespace {
 
-constexpr std::string_view kTokenURL = "https://www.googleapis.com/oauth2/v3/token";
-
 std::optional<Error> errorOfGrant(const CloudRequest&, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
   std::string text = fmt::format("JWT access token HTTP error {}", reply.status);
@@ -33,7 +31,7 @@ Result<std::string> ServiceAccount::assertion() const {
   const int64_t issued = wholeSecondsSince1970(now());
   const Json claims{{"iss", emailAddress},
                     {"scope", "https://www.googleapis.com/auth/cloud-platform"},
-                    {"aud", kTokenURL},
+                    {"aud", kGoogleTokenURL},
                     {"iat", issued},
                     {"exp", issued + 3'500}};
   const auto encode = [](std::string_view text) { return encodeBase64URLSafe(bytesOf(text)); };
@@ -50,7 +48,7 @@ AccessTokens::Grant ServiceAccount::grant(CloudServices& services) const {
     const std::string assertion = TRY(account.assertion());
     const std::string body = wwwFormURLEncodedString(
         {{"grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer"}, {"assertion", assertion}});
-    const auto request = CloudRequest::forToken(kTokenURL, body);
+    const auto request = CloudRequest::forToken(kGoogleTokenURL, body);
     CloudTransfer transfer(nullptr, opDelegate);
     return googleAccessToken(TRY(CloudCall(client, opDelegate).attempt(request, transfer)), errorDomain);
   };

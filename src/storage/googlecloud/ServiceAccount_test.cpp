@@ -23,7 +23,6 @@ class ServiceAccountTest : public testing::Test {
   // Checks the signature, too.
   class Google final : public TestGoogleTokens {
    public:
-    bool hasHost(std::string_view host) const override { return host == "www.googleapis.com"; }
     bool acceptsAssertion(const std::string& grantType, const std::string& assertion) override {
       const size_t dot = assertion.find('.'), lastDot = assertion.rfind('.');
       if (grantType != "urn:ietf:params:oauth:grant-type:jwt-bearer" || dot == lastDot) return false;
@@ -73,7 +72,7 @@ TEST_F(ServiceAccountTest, SignsItsRequests) {
   ASSERT_TRUE(token) << token.error().description();
   EXPECT_EQ(token->text, "google-access-1");
   EXPECT_EQ(google_.claims.at("iss"), kAccount);
-  EXPECT_EQ(google_.claims.at("aud"), "https://www.googleapis.com/oauth2/v3/token");
+  EXPECT_EQ(google_.claims.at("aud"), "https://oauth2.googleapis.com/token");
   EXPECT_EQ(google_.claims.at("exp").get<int64_t>() - google_.claims.at("iat").get<int64_t>(), 3'500);
   EXPECT_NEAR(google_.claims.at("iat").get<double>(), secondsSince1970(now()), 30);
 }
