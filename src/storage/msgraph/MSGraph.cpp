@@ -89,7 +89,10 @@ Result<ItemsByName> MSGraph::itemsByNameInDirectory(const std::string& path, boo
   CloudRequest request{.method = "GET", .url = graphURL(itemPath(path, "children")) + "?$top=1000"};
   while (true) {
     const auto reply = client_.perform(request, nullptr, opDelegate);
-    if (!reply && reply.error().isNotFound()) return items;
+    if (!reply && reply.error().isNotFound()) {
+      if (items.empty()) return items;
+      return fail(kMSGraphErrorDomain, -1, fmt::format("the listing of {} breaks off", path));
+    }
     TRY(reply);
     const Json page = TRY(reply->json());
     if (const Json* const values = json::array(page, "value"))

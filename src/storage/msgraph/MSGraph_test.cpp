@@ -226,6 +226,8 @@ TEST_F(MSGraphTest, ListsAllPages) {
   }
   EXPECT_EQ(graph_.itemsByNameInDirectory("/", false, nullptr).value().size(), 1);
 
+  place_.cloud.fail({.on = "skiptoken", .status = 404});
+  EXPECT_EQ(graph_.itemsByNameInDirectory("/f", false, nullptr).error().description(), "the listing of /f breaks off");
   place_.cloud.fail({.on = "skiptoken",
                      .status = 200,
                      .body = R"({"value": [{"name": "f", "folder": {}, "parentReference": {"id": "0"}}]})"});
