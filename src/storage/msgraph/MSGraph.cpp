@@ -179,7 +179,7 @@ Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTra
 Result<> MSGraph::makeFolder(const std::string& path, OpDelegate* opDelegate) const {
   const auto present = get(itemPath(path), opDelegate);
   if (present) return {};
-  if (!present.error().isNotFound()) return fail(present.error());
+  if (!present.error().isNotFound() || path == "/") return fail(present.error());
   const std::string parent = stringByDeletingLastPathComponent(path);
   TRY(makeFolder(parent, opDelegate));
   const std::string body = json::write(
