@@ -33,7 +33,7 @@ void NoBackupsAlerter::checkForNoBackups(const std::vector<BackupPlan>& plans, K
     const double elapsedDays = (secondsSince1970(now()) - secondsSince1970(*since)) / 86'400;
     if (elapsedDays <= static_cast<double>(*plan.noBackupsAlertDays)) continue;
     // Between the days of a weekly or monthly plan no backup is missing.
-    const auto next = BackupPlanSchedule::nextScheduledBackupDate(plan, since, now());
+    const auto next = BackupPlanSchedule::nextScheduledBackupDate(plan, since, *since);
     if (next && *next + std::chrono::days(1) > now()) continue;
     const auto count = static_cast<int64_t>(elapsedDays);
     LOG_INFO("notifying listeners: backup plan {} ({}): no complete backup for {} days", plan.name.value_or(""),

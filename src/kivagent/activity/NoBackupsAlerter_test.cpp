@@ -1,5 +1,6 @@
 #include "kivagent/activity/NoBackupsAlerter.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <map>
@@ -34,10 +35,17 @@ TEST(NoBackupsAlerter, TellsOfPlansWithoutRecentBackup) {
   add("new", 5, 1, {});
   add("unasked", {}, 100, {});
   add("patient", 1'000'000'000, 100, {});
-  add("weekly", 5, 100, 6);  // the next one is due tomorrow
-  plans.back().scheduleJSON = {{"type", "Weekly"}, {"dayOfWeek", textFromDate(*plans.back().lastBackedUp, "EEE")}};
+  add("hourly", 5, 100, 6);
+  plans.back().scheduleJSON = {{"type", "Hourly"}, {"daysOfWeek", {"Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"}}};
+  add("daily", 5, 100, 6);
+  plans.back().scheduleJSON = {{"type", "Daily"}, {"timeOfDay", "12:00"}};
+  for (const int days : {6, 9}) {  // the next one is due tomorrow, or was the day before yesterday
+    add(fmt::format("weekly {}", days), 5, 100, days);
+    plans.back().scheduleJSON = {{"type", "Weekly"}, {"dayOfWeek", textFromDate(*plans.back().lastBackedUp, "EEE")}};
+  }
   NoBackupsAlerter::checkForNoBackups(plans, clients);
-  EXPECT_EQ(clients.told, (std::map<std::string, int64_t>{{"late", 5}, {"never", 6}}));
+  EXPECT_EQ(clients.told,
+            (std::map<std::string, int64_t>{{"late", 5}, {"never", 6}, {"hourly", 6}, {"daily", 6}, {"weekly 9", 9}}));
 
   const NoBackupsAlerter endsWhileItWaits([&] { return plans; }, clients);
 }
