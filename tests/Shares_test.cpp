@@ -68,6 +68,14 @@ TEST_F(Shares, AreBackedUpAndRestored) {
   const std::string compare = fmt::format("diff -r '{}' '{}'", at("source"), at("restored/source"));
   EXPECT_EQ(std::system(compare.c_str()), 0);
 
+  // Users know nothing of the mount point.
+  fs::remove_all(at("restored/source/a"));
+  std::ofstream(at("restored/source/a")) << "no directory";
+  RestoreJob blocked(request, {storage, recordsInUse}, restore_);
+  blocked.run();
+  ASSERT_EQ(blocked.errors().size(), 1u);
+  EXPECT_EQ(blocked.errors()[0].text("RestorePath"), "//nas/photos/restored/source/a");
+
   request.destinationParams["relativePath"] = "/../..";
   RestoreJob(request, {storage, recordsInUse}, restore_).run();
   EXPECT_EQ(restore_.last.errorCount, 1);
