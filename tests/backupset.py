@@ -363,7 +363,6 @@ def find_holes(file, size):
 class BackupSet:
     def __init__(self, folder, password=None):
         self.root, self.plan = os.path.split(os.path.abspath(folder))
-        self.config = json.loads(self.file(f"/{self.plan}/backupconfig.json"))
         self.keys = None
         self.restored = {}  # files with several names, by what tells that they are one
         if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # which can't be mistaken, as the configuration can
@@ -410,7 +409,10 @@ class BackupSet:
         return json.loads(self.plain(self.file(path)))["name"]  # encrypted like an object, but not compressed
 
     def record(self, path):
-        return json.loads(uncompress(self.plain(self.file(path))))
+        try:
+            return json.loads(uncompress(self.plain(self.file(path))))
+        except Exception as error:  # damaged data can end in any error
+            raise ValueError(f"{self.root}{path} can't be read, but --record takes another one: {error!r}") from error
 
     def newest_complete_record(self):
         for record in map(self.record, self.record_paths()):
@@ -533,6 +535,7 @@ class Checker:
 
     def __init__(self, backup_set):
         self.set, self.lengths = backup_set, {}
+        self.config = json.loads(backup_set.file(f"/{backup_set.plan}/backupconfig.json"))  # restoring does without it
         self.complete_records, self.problems = 0, []
         self.todo = [(f"/{backup_set.plan}/backupfolders.json", lambda path: json.loads(backup_set.file(path)))]
         self.todo += [(path, backup_set.folder_name) for path in backup_set.paths("backupfolder.json")]
@@ -579,7 +582,7 @@ class Checker:
         key = loc["blobIdentifier"], loc["relativePath"], loc["offset"], loc["length"]
         if key not in self.lengths:
             data = self.set.blob(loc)
-            if blob_identifier(self.set.keys, data, self.set.config["blobIdentifierType"]) != loc["blobIdentifier"]:
+            if blob_identifier(self.set.keys, data, self.config["blobIdentifierType"]) != loc["blobIdentifier"]:
                 raise ValueError(f"content and identifier disagree: {loc}")
             self.lengths[key] = len(data)
             check(data)
@@ -761,6 +764,13 @@ def selftest():
             file.seek(-16, os.SEEK_END)
             file.write(bytes(16))
         assert Checker(backup_set).problems
+
+        # What must not matter: a lost configuration; a record of a clock that was ahead.
+        os.remove(f"{folder}/backupconfig.json")
+        ahead = os.path.dirname(temp + backup_set.record_paths()[0]) + "/../99999"
+        os.mkdir(ahead)
+        open(f"{ahead}/0000000.backuprecord", "w").close()
+        assert BackupSet(folder, options["password"]).newest_complete_record()["node"] == node
 
 
 def run(options):
