@@ -39,10 +39,7 @@ Volume volumeOf(const NetworkVolume& share) {
 
 Result<Volume> volumeForPath(KivServer& server, const std::string& path) {
   if (!isOnShare(path)) return server.volumes.volumeForPath(path);
-  const auto shares = TRY(server.networkVolumes.allExisting());
-  for (const NetworkVolume& share : shares)
-    if (slashed(path).starts_with(slashed(share.uncPath))) return volumeOf(share);
-  return fail(KivServer::errorDomain, -2, "network volume not found: " + path);
+  return volumeOf(TRY(server.networkVolumes.existingForPath(path)));
 }
 
 // Holds the share that the path lies on.

@@ -146,6 +146,27 @@ Result<> takeFolderUUIDs(BackupPlan& plan) {
   return {};
 }
 
+// Checks the folders of a plan that a client sends, and what it says of their place. `stored` are those until now.
+static Result<> takeFolders(KivServer& server, BackupPlan& plan,
+                            const std::map<std::string, BackupFolderPlan>& stored) {
+  const auto place = [](const BackupFolderPlan& folder) {
+    return std::tie(folder.diskIdentifier, folder.relativePath, folder.localMountPoint);
+  };
+  TRY(takeFolderUUIDs(plan));
+  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
+    for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
+    const std::string path = folder.localPath.value_or("");
+    const auto found = stored.find(uuid);
+    const BackupFolderPlan& before = found == stored.end() ? folder : found->second;
+    // Where only the path has changed, the folder is no longer the one on that disk.
+    if (!path.empty() && path != before.localPath && place(folder) == place(before)) folder.useDiskIdentifier = false;
+    const std::string share = slashed(folder.localMountPoint.value_or(""));
+    if (path.starts_with("//") && (!share.starts_with("//") || !slashed(path).starts_with(share)))
+      folder.localMountPoint = TRY(server.networkVolumes.existingForPath(path)).uncPath;
+  }
+  return {};
+}
+
 void adaptMacFolder(BackupFolderPlan& folder) {
   const auto contains = [](const std::vector<std::string>& patterns, const std::string& pattern) {
     return std::ranges::find(patterns, pattern) != patterns.end();
@@ -194,24 +215,17 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
   else
     complete.update(document);
-  // A mail server of the user's own: new plans have the online service.
-  if (const Json* report = json::object(document, "emailReportJSON"); report && report->contains("hostname"))
-    if (!report->contains("type")) complete["emailReportJSON"].erase("type");
+  // Whoever names a mail server or a rate wants it to be used. A new plan has the online service, and no limit.
+  for (const auto& [settings, given, implied] :
+       {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled")})
+    if (const Json* part = json::object(document, settings); part && part->contains(given) && !part->contains(implied))
+      complete[settings].erase(implied);
   plan = BackupPlan::fromJSON(complete);
   if (!plan.active)  // which would delete its keys
     return failure(R"(A plan can't be made inactive. {"scheduleJSON": {"type": "Manual"}} ends its backups.)");
   const std::string encryptionPassword = json::text(document, "encryptionPassword").value_or("");
   TRY(checkEncryption(server, plan, encryptionPassword));
-  TRY(takeFolderUUIDs(plan));
-  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
-    for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
-    const auto stored = storedFolders.find(uuid);
-    if (stored == storedFolders.end() || stored->second.localPath == folder.localPath || folder.useDiskIdentifier)
-      continue;
-    // The next run finds out on which volume the new path is.
-    if (folder.localMountPoint == stored->second.localMountPoint) folder.localMountPoint.reset();
-    plan.backupFolderPlanMountPointsAreInitialized = false;
-  }
+  TRY(takeFolders(server, plan, storedFolders));
   TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
   if (plan.planDbId)

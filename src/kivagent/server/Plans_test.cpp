@@ -73,17 +73,20 @@ TEST_F(PlansTest, RefusesAPasswordThatWouldProtectNothing) {
   EXPECT_THAT(change(encrypted, {{"active", false}}), HasSubstr("Manual")) << "its key would be gone";
 }
 
-TEST_F(PlansTest, TakesAFolderThatMovedToAnotherVolume) {
-  Json document = addPlan().toJSON();
-  Json& folder = *document["backupFolderPlansByUUID"].begin();
-  folder["localMountPoint"] = "/old";
-  document["backupFolderPlanMountPointsAreInitialized"] = true;
-  document = valueOf(saveBackupPlan(*server_, document)).toJSON();
-  Json& moved = *document["backupFolderPlansByUUID"].begin();
-  moved["localPath"] = at("source/new");
-  const BackupPlan saved = valueOf(saveBackupPlan(*server_, document));
-  EXPECT_FALSE(saved.backupFolderPlansByUUID.begin()->second.localMountPoint);
-  EXPECT_FALSE(saved.backupFolderPlanMountPointsAreInitialized);
+TEST_F(PlansTest, TakesAPathThatWasChangedAlone) {
+  valueOf(server_->networkVolumes.save({.protocol = "smb", .uncPath = "//nas/photos"}));
+  const BackupPlan plan = addPlan();
+  const std::string uuid = plan.backupFolderPlansByUUID.begin()->first;
+  const auto change = [&](const Json& folder) {
+    const Json document{{"id", *plan.planDbId}, {"backupFolderPlansByUUID", {{uuid, folder}}}};
+    return valueOf(saveBackupPlan(*server_, document)).backupFolderPlansByUUID.at(uuid);
+  };
+  change(
+      {{"useDiskIdentifier", true}, {"diskIdentifier", "DISK"}, {"relativePath", "/a"}, {"localMountPoint", "/disk"}});
+  EXPECT_TRUE(change({{"localPath", "/other/a"}, {"localMountPoint", "/other"}}).useDiskIdentifier) << "it was moved";
+  EXPECT_FALSE(change({{"localPath", at("source/new")}}).useDiskIdentifier);
+  EXPECT_EQ(change({{"localPath", "//nas/photos/a"}}).localMountPoint, "//nas/photos");
+  EXPECT_THROW(change({{"localPath", "//nas/unknown/a"}}), std::runtime_error);
 }
 
 TEST_F(PlansTest, StaleCopyOfAClientResetsNothing) {
@@ -123,6 +126,13 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   expectAfter({{"backupFolderPlansByUUID", {{folder, {{"wildcardExcludes", {"*.iso"}}}}}}});
   expected["backupFolderPlansByUUID"].erase(folder);
   expectAfter({{"backupFolderPlansByUUID", {{folder, nullptr}}}});
+
+  // Whoever names a mail server or a rate wants it to be used.
+  const Json settings{{"emailReportJSON", {{"hostname", "mail"}}}, {"transferRateJSON", {{"maxKBPS", 300}}}};
+  expected.merge_patch(settings);
+  expected["emailReportJSON"].erase("type");
+  expected["transferRateJSON"].erase("enabled");
+  expectAfter(settings);
 
   // A whole document is without what is taken away.
   for (const char* removed : {"preflightScript", "noBackupsAlertDays", "objectLockDays"}) expected.erase(removed);

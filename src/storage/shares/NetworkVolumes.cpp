@@ -6,6 +6,7 @@
 
 #include "core/base/Json.h"
 #include "core/base/KivAgentConstants.h"
+#include "core/base/Text.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
 
@@ -71,6 +72,12 @@ Result<NetworkVolume> NetworkVolumes::existing(const std::string& uncPath) const
     if (volume.uncPath == withSlashes(uncPath)) return volume;
   }
   return fail(errorDomain, -2, path + " not found");
+}
+
+Result<NetworkVolume> NetworkVolumes::existingForPath(const std::string& path) const {
+  for (NetworkVolume& share : TRY(allExisting()))
+    if (slashed(path).starts_with(slashed(share.uncPath))) return std::move(share);
+  return fail(errorDomain, -2, "network volume not found: " + path);
 }
 
 Result<> NetworkVolumes::save(const NetworkShare& share) const {

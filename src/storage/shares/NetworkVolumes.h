@@ -34,6 +34,7 @@ class NetworkVolumes final {
 
   Result<std::vector<NetworkVolume>> allExisting() const;
   Result<NetworkVolume> existing(const std::string& uncPath) const;  // -2 when it was never saved
+  Result<NetworkVolume> existingForPath(const std::string& path) const;  // the share of "//server/share/folder"
   Result<> save(const NetworkShare& share) const;
   // Refuses what a plan or a storage location uses. One that was never saved is no error.
   Result<> remove(const std::string& uncPath, const IsInUse& isInUse) const;
