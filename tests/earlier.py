@@ -225,7 +225,7 @@ class FromArchives(archives.MotoTest, EarlierTest):
         self.assert_restores5(made, location)
 
     def test_vault(self):
-        made = self.make("kiv5", "--type 2 --packs texts")
+        made = self.make("kiv5", "--type 2 --packs texts --keys 1")
         location = self.upload()
         glacier, sns, sqs = map(self.client, ("glacier", "sns", "sqs"))
         (vault,) = os.listdir(f"{self.store}.vaults")
