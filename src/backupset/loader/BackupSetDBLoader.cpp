@@ -44,7 +44,7 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
-  const bool indexLacksSome = TRY(indexLacksBackupRecords(opDelegate));
+  const bool indexLacksSome = TRY(setMissingBackupRecords(opDelegate));
   if (TRY(absentObjectsMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
   if (!indexLacksSome) return {};
   return run(delegate, opDelegate, [&]() -> Result<> {
@@ -65,6 +65,8 @@ Result<> BackupSetDBLoader::load() {
   TRY(enterPackFiles());
   beginStage("backup records");
   TRY(loadBackupRecords(Objects::areListed));
+  // Records that an interrupted load has entered may be gone since, as when another disk has taken the place.
+  TRY(setMissingBackupRecords(opDelegate_));
   beginStage("finalize");
   TRY(shouldContinue(opDelegate_));
   return finish();
@@ -267,7 +269,8 @@ Result<> BackupSetDBLoader::finish() {
 
 // --- Records ---
 
-Result<bool> BackupSetDBLoader::indexLacksBackupRecords(OpDelegate* opDelegate) {
+// The answer is whether the index lacks records that are stored.
+Result<bool> BackupSetDBLoader::setMissingBackupRecords(OpDelegate* opDelegate) {
   const auto beingStored = TRY(backupSetDB_.relativePathsOfBackupRecordsBeingStored());
   auto difference = TRY(compareListedBackupRecords(opDelegate));
   if (!difference.missing.empty()) {  // or what is remembered of the listings is wrong

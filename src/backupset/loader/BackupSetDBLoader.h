@@ -89,7 +89,7 @@ class BackupSetDBLoader final {
     bool indexLacksSome = false;
     std::set<std::string> missing;  // from the storage location
   };
-  Result<bool> indexLacksBackupRecords(OpDelegate* opDelegate);
+  Result<bool> setMissingBackupRecords(OpDelegate* opDelegate);
   Result<Difference> compareListedBackupRecords(OpDelegate* opDelegate);
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);

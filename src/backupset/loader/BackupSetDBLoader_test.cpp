@@ -390,6 +390,21 @@ TEST_F(BackupSetDBLoaderTest, KeepsWhatMissingRecordsNeed) {
     }
 }
 
+// Another disk has taken the place of the one that it was built from.
+TEST_F(BackupSetDBLoaderTest, MissesRecordsThatWentWhileItsLoadWasInterrupted) {
+  const auto gone = backUp("1");
+  backUp("2");
+  const auto index = openIndex("rebuilt");
+  for (int stops = 1; index->relativePathsOfBackupRecords()->empty(); ++stops) {
+    asksUntilStop_ = stops;
+    ASSERT_FALSE(load(*index));
+  }
+  fs_->files.erase(gone);
+  asksUntilStop_ = -1;
+  ASSERT_TRUE(load(*index));
+  EXPECT_THAT(index->relativePathsOfMissingBackupRecords().value(), ElementsAre(gone));
+}
+
 // It may have gone as well. The next backup doesn't rely on that.
 TEST_F(BackupSetDBLoaderTest, ReusesNothingThatOnlyMissingRecordsNeed) {
   backUp("1");
