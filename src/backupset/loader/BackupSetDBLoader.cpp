@@ -58,7 +58,6 @@ Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoad
 Result<> BackupSetDBLoader::load() {
   // In a complete index there may be objects that are gone, or that a crash kept from being stored.
   if (TRY(backupSetDB_.isInitialized())) TRY(backupSetDB_.inTransaction(forgetObjects));
-  TRY(slfs_.forgetListingsAtRelativePath(paths_.directory()));
   beginStage("unpacked blobs");
   TRY(enterUnpackedBlobs());
   beginStage("pack files");
@@ -240,7 +239,6 @@ Result<> BackupSetDBLoader::enterPackFiles() {
 Result<bool> BackupSetDBLoader::absentObjectsMayBeBack(OpDelegate* opDelegate) {
   const auto directories = TRY(backupSetDB_.directoriesOfAbsentTrees());
   for (const std::string& directory : directories) {
-    TRY(slfs_.forgetListingsAtRelativePath(directory));
     const auto items = TRY(slfs_.itemsByNameIfPresent(directory, opDelegate));
     const auto known = TRY(backupSetDB_.inDatabase([&](Connection& db) { return lengthsOfFiles(db, directory); }));
     for (const auto& [name, item] : items) {
@@ -273,10 +271,6 @@ Result<> BackupSetDBLoader::finish() {
 Result<bool> BackupSetDBLoader::setMissingBackupRecords(OpDelegate* opDelegate) {
   const auto beingStored = TRY(backupSetDB_.relativePathsOfBackupRecordsBeingStored());
   auto difference = TRY(compareListedBackupRecords(opDelegate));
-  if (!difference.missing.empty()) {  // or what is remembered of the listings is wrong
-    TRY(slfs_.forgetListingsAtRelativePath(paths_.backupFolders()));
-    difference = TRY(compareListedBackupRecords(opDelegate));
-  }
   for (const auto& relativePath : beingStored) {
     if (!difference.missing.contains(relativePath))
       TRY(backupSetDB_.backupRecordIsStored(relativePath, {}));
