@@ -281,6 +281,24 @@ class AbsentPacks(MovedClockTest):
                     self.assertEqual(self.run_plan(plan), [])
                     self.assertEqual(self.newest_files(plan), {"stays", *kept})
 
+    def test_kept_files_of_one_pack_do_not_wait_for_another(self):
+        self.write("old")
+        plan = self.add_plan(keepDeletedFiles=True)
+        self.back_up(plan)
+        self.write("later")
+        self.back_up(plan)
+        lost, back = sorted(self.files(plan, "blobpacks/*/*"), key=os.path.getmtime)
+        for name in "old", "later":
+            (self.source / name).unlink()
+        self.write("stays")
+        self.back_up(plan)
+        with self.away([lost]):
+            with self.away([back]):
+                self.assertEqual(len(self.run_plan(plan, "validate")), 2)
+            self.run_plan(plan)  # which learns that the pack is back
+            self.assertIn("/old: ", *self.run_plan(plan))
+            self.assertEqual(self.newest_files(plan), {"later", "stays"})
+
     def newest_files(self, plan):
         """Deleted ones, too, whose content must be there."""
         backup_set = BackupSet(self.store / plan["planUUID"])

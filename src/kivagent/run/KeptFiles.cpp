@@ -27,7 +27,7 @@ bool failedToKeep(Run& run, BackupRunnerFolder& folder, const std::string& relat
 
 // An index that was built while one pack was away lacks all that only those records need which refer to it, also what
 // lies in other packs.
-Result<> enterBlobs(BackupItemWorker& worker, const BackupRunnerFolder& folder, const Node& node) {
+Result<> enterBlobs(BackupItemWorker& worker, const Node& node) {
   std::vector<BlobLoc> blobLocs = node.dataBlobLocs;
   blobLocs.insert(blobLocs.end(), node.xattrsBlobLocs.begin(), node.xattrsBlobLocs.end());
   if (node.aclBlobLoc) blobLocs.push_back(*node.aclBlobLoc);
@@ -41,12 +41,11 @@ Result<> enterBlobs(BackupItemWorker& worker, const BackupRunnerFolder& folder, 
     return {};
   });
   if (entered || !entered.error().isNotFound()) return entered;
-  // Only a new index learns that a pack is back. The next run makes one at first, and then when there is reason to.
-  Run& run = worker.runState();
+  // The next run makes a new index, which knows the packs that are back. Without these, it would be no better.
   const auto isStored = [&](const BlobLoc& blobLoc) {
-    return worker.prepared().writer->isStored(*blobLoc.relativePath, &run.control).value_or(false);
+    return worker.prepared().writer->isStored(*blobLoc.relativePath, &worker.runState().control).value_or(false);
   };
-  if (folder.notKeptSince.empty() || std::ranges::all_of(blobLocs, isStored)) run.errors.distrustIndex();
+  if (std::ranges::all_of(blobLocs, isStored)) worker.runState().errors.distrustIndex();
   return entered;
 }
 
@@ -138,7 +137,7 @@ std::shared_ptr<const Node> keptNode(BackupItemWorker& worker, BackupRunnerFolde
   };
   const auto keep = [&](const std::string& child, const std::shared_ptr<const Node>& node) {
     auto kept = keepIfKnown(child, node);
-    if (!kept && enterBlobs(worker, folder, *node)) kept = keepIfKnown(child, node);
+    if (!kept && enterBlobs(worker, *node)) kept = keepIfKnown(child, node);
     if (kept || !failedToKeep(run, folder, path + child, kept.error())) return;
     Node bare = *node;  // it may lack no more than its attributes
     bare.aclBlobLoc = {};
