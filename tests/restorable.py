@@ -209,6 +209,22 @@ class AbsentPacks(MovedClockTest):
             os.utime(path, (0, 0))  # young ones are spared anyway
         self.assertEqual(self.run_plan(plan, "cleanup"), [])
 
+    def test_a_backup_that_lost_its_trees_stands_for_no_other(self):
+        for mode in None, "validate":
+            with self.subTest(mode):
+                self.move_clock(days=0)
+                plan = self.add_plan(retainAll=False, retainHours=0, retainDays=30, retainWeeks=0, retainMonths=0)
+                self.write("file", b"1")
+                self.back_up(plan)
+                (record,), trees = self.records(plan), self.files(plan, "treepacks/*/*")
+                self.write("file", b"2")
+                self.back_up(plan)
+                os.remove(*self.files(plan, "treepacks/*/*") - trees)
+                self.move_clock(days=2)
+                self.write("file", b"3")
+                self.run_plan(plan, mode)
+                self.assertEqual((self.restored(plan, record) / "file").read_bytes(), b"1")
+
     def test_trees_of_version_5(self):
         self.write("old/file", os.urandom(100_000))
         made = earliersets.call("kiv5", self.store, self.source, "--password", "p")

@@ -173,7 +173,7 @@ class BackupSetDB final {
   // read when the index was rebuilt.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
-  // The readable records that lack no tree.
+  // The readable records that are not known to lack a tree or data.
   Result<std::vector<std::string>> relativePathsOfWholeBackupRecordsForBackupFolderUUID(
       const std::string& backupFolderUUID);
   Result<std::vector<std::string>> relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(
@@ -231,7 +231,7 @@ class BackupSetDB final {
   // need it. The next removal of unreferenced data deletes them, and the pack's object if it was stored after all. Call
   // it before anything else after opening for a run or a rebuild.
   Result<> setUncommittedInvalid();
-  // The same for all that lies in a pack that is gone from storage or damaged.
+  // The same for all that lies in a pack that is gone from storage or damaged. Records that need it aren't whole.
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
 
  private:

@@ -29,8 +29,12 @@ Result<std::optional<std::string>> newest(BackupSetDB& index, const std::string&
 
 constexpr std::string_view kComplete = " AND is_complete = 1";
 constexpr std::string_view kIncomplete = " AND is_complete = 0";
-constexpr std::string_view kHasAllTrees =
-    " AND id NOT IN (WITH RECURSIVE lacking(id) AS (SELECT tree_id FROM absent_trees WHERE tree_id IS NOT NULL "
+constexpr std::string_view kIsWhole =
+    " AND id NOT IN (WITH RECURSIVE lost_packs AS (SELECT id FROM pack_files WHERE is_deleted = 1), "
+    "lacking(id) AS (SELECT tree_id FROM absent_trees WHERE tree_id IS NOT NULL "
+    "UNION SELECT id FROM trees WHERE pack_file_id IN lost_packs "
+    "UNION SELECT referring_tree_id FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id IN "
+    "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
     "UNION SELECT referring_tree_id FROM lacking CROSS JOIN tree_tree_refs ON referred_to_tree_id = lacking.id) "
     "SELECT backup_record_id FROM lacking CROSS JOIN backup_record_tree_refs ON referred_to_tree_id = lacking.id "
     "UNION SELECT backup_record_id FROM absent_trees WHERE backup_record_id IS NOT NULL)";
@@ -74,7 +78,7 @@ Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativeP
 
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfWholeBackupRecordsForBackupFolderUUID(
     const std::string& backupFolderUUID) {
-  return newestFirst(*this, backupFolderUUID, false, kHasAllTrees);
+  return newestFirst(*this, backupFolderUUID, false, kIsWhole);
 }
 
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(

@@ -45,18 +45,28 @@ TEST_F(RecordQueriesTest, ARecordOfTheFutureIsTheNewestOnlyWhenThereIsNoOther) {
   EXPECT_EQ(db_->backupRecordTotals()->contents->totalSize, 70);
 }
 
-TEST_F(RecordQueriesTest, KnowsRecordsThatLackTrees) {
+TEST_F(RecordQueriesTest, KnowsRecordsThatLackTreesOrData) {
   addRecords("('f', 'whole', 1, 1, 0, 1, 10), ('f', 'lacks root', 2, 1, 0, 1, 10), "
-             "('f', 'lacks tree', 3, 1, 0, 1, 10), ('f', 'unreadable', 4, 1, 1, 1, 10)");
+             "('f', 'lacks tree', 3, 1, 0, 1, 10), ('f', 'unreadable', 4, 1, 1, 1, 10), "
+             "('f', 'lost tree', 5, 1, 0, 1, 10), ('f', 'lost data', 6, 1, 0, 1, 10)");
   execute(R"(
+    INSERT INTO relative_dirs VALUES (1, '/packs');
+    INSERT INTO pack_files (id, relative_dir_id, filename, storage_class, committed) VALUES
+      (1, 1, 'kept', 'S', 1), (2, 1, 'trees', 'S', 1), (3, 1, 'blobs', 'S', 1);
+    INSERT INTO packed_blobs (id, pack_file_id, blob_identifier, offset, length, stretch_encryption_key,
+      compression_type, backup_folder_uuid) VALUES (1, 3, 'blob', 0, 1, 1, 1, 'f');
     INSERT INTO trees (id, pack_file_id, blob_identifier, offset, length, backup_folder_uuid) VALUES
-      (1, 1, 'child', 0, 1, 'f'), (2, 1, 'root', 1, 1, 'f'), (3, 1, 'other root', 2, 1, 'f');
+      (1, 1, 'child', 0, 1, 'f'), (2, 1, 'root', 1, 1, 'f'), (3, 1, 'other root', 2, 1, 'f'), (5, 2, 'lost', 0, 1, 'f'),
+      (6, 1, 'data', 3, 1, 'f');
     INSERT INTO tree_tree_refs VALUES (2, 1, 1);
-    INSERT INTO backup_record_tree_refs SELECT id, iif(relative_path = 'whole', 3, 2) FROM backup_records
-      WHERE relative_path IN ('whole', 'lacks tree');
-    INSERT INTO absent_trees SELECT NULL, id, '' FROM backup_records WHERE relative_path = 'lacks root';
-    INSERT INTO absent_trees VALUES (1, NULL, '');)");
-  EXPECT_THAT(db_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("f").value(), ElementsAre("whole"));
+    INSERT INTO tree_packed_blob_refs VALUES (6, 1, 0, 1);
+    INSERT INTO backup_record_tree_refs VALUES (1, 3), (3, 2), (5, 5), (6, 6);
+    INSERT INTO absent_trees VALUES (1, NULL, ''), (NULL, 2, '');)");
+  const auto whole = [&] { return db_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("f").value(); };
+  EXPECT_THAT(whole(), ElementsAre("lost data", "lost tree", "whole"));
+  for (const char* pack : {"/packs/trees", "/packs/blobs"})
+    ASSERT_TRUE(db_->setInvalidForPackFileWithRelativePath(pack));
+  EXPECT_THAT(whole(), ElementsAre("whole"));
 }
 
 TEST_F(RecordQueriesTest, AddsUpTheNewestCompleteRecordOfEachFolder) {

@@ -281,6 +281,7 @@ Result<> BackupSetDB::setUncommittedInvalid() {
 Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& relativePath) {
   return inTransaction([&](Connection& db) -> Result<> {
     const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));
+    TRY(db.execute("UPDATE pack_files SET is_deleted = 1 WHERE id = ?", packFileDbId));
     TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE pack_file_id = ?", packFileDbId));
     TRY(db.execute("UPDATE trees SET valid = 0 WHERE pack_file_id = ?", packFileDbId));
     return {};
