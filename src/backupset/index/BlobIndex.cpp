@@ -208,13 +208,14 @@ Result<int64_t> insertCommittedPackFileWithRelativePath(Connection& db, const st
                                                         const std::optional<std::string>& versionIds) {
   const auto dirDbId =
       TRY(selectOrInsertDbIdForRelativeDirWithPath(db, stringByDeletingLastPathComponent(relativePath)));
-  const auto inserted =
-      TRY(db.execute("INSERT INTO pack_files (relative_dir_id, filename, is_large_pack, storage_class, length, "
-                     "committed, item_checksum, locked_until, version_ids) VALUES (?, ?, ?, ?, ?, 1, ?, ?, ?) "
-                     "ON CONFLICT DO NOTHING",
-                     dirDbId, lastPathComponent(relativePath), isLargePack, storageClass, size, itemChecksum,
-                     lockedUntil, versionIds));
-  return inserted ? db.lastInsertRowId() : selectDbIdForPackFileWithRelativePath(db, relativePath);
+  return firstId(
+      db.query("INSERT INTO pack_files (relative_dir_id, filename, is_large_pack, storage_class, length, committed, "
+               "item_checksum, locked_until, version_ids) VALUES (?, ?, ?, ?, ?, 1, ?, ?, ?) "
+               "ON CONFLICT (relative_dir_id, filename) DO UPDATE SET committed = 1, "
+               "length = excluded.length RETURNING id",
+               dirDbId, lastPathComponent(relativePath), isLargePack, storageClass, size, itemChecksum, lockedUntil,
+               versionIds),
+      [] { return "pack_files row not found after update"; });
 }
 
 Result<> commitPackFileWithDbId(Connection& db, int64_t packFileDbId, uint64_t size,
@@ -267,15 +268,12 @@ Result<int64_t> insertValidUnpackedBlobWithBlobIdentifier(Connection& db, const 
                                                           const std::optional<std::string>& itemChecksum) {
   const auto dirDbId =
       TRY(selectOrInsertDbIdForRelativeDirWithPath(db, stringByDeletingLastPathComponent(relativePath)));
-  const auto filename = lastPathComponent(relativePath);
-  const auto inserted =
-      TRY(db.execute("INSERT INTO unpacked_blobs (storage_class, relative_dir_id, filename, blob_identifier, length, "
-                     "item_checksum) VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING",
-                     storageClass, dirDbId, filename, blobIdentifier, length, itemChecksum));
-  if (inserted) return db.lastInsertRowId();
   return firstId(
-      db.query("SELECT id FROM unpacked_blobs WHERE relative_dir_id = ? AND filename = ?", dirDbId, filename),
-      [&] { return fmt::format("unpacked blob {} not found", relativePath); });
+      db.query("INSERT INTO unpacked_blobs (storage_class, relative_dir_id, filename, blob_identifier, length, "
+               "item_checksum) VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (relative_dir_id, filename) "
+               "DO UPDATE SET valid = 1 RETURNING id",
+               storageClass, dirDbId, lastPathComponent(relativePath), blobIdentifier, length, itemChecksum),
+      [] { return "unpacked_blobs row not found after update"; });
 }
 
 Result<int64_t> updateNewestValidUnpackedBlobWithBlobLoc(Connection& db, const BlobLoc& blobLoc, DBLStats* stats) {

@@ -39,7 +39,7 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
 Result<std::map<std::string, uint64_t>> lengthsOfFiles(Connection& db, const std::string& directory);
 // The first of that many row ids, which nobody else will be given.
 Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count);
-// A path or row id that is already there fails in the first; the second gives the row of the path.
+// A path or row id that is already there fails in the first; in the second, the pack of that path is stored now.
 Result<> insertUncommittedPackFile(Connection& db, int64_t dbId, const std::string& relativePath, bool isLargePack,
                                    const std::string& storageClass);
 Result<int64_t> insertCommittedPackFileWithRelativePath(Connection& db, const std::string& relativePath,
@@ -57,7 +57,7 @@ Result<int64_t> insertValidUnpackedBlobLoc(Connection& db, const BlobLoc& blobLo
                                            const std::optional<std::string>& itemChecksum,
                                            std::optional<Date> lockedUntil,
                                            const std::optional<std::string>& versionIds);
-// For an object found in a listing, which doesn't tell encryption and compression. An existing row stays as it is.
+// For an object found in a listing, which doesn't tell encryption and compression. An existing row is valid again.
 Result<int64_t> insertValidUnpackedBlobWithBlobIdentifier(Connection& db, const std::string& blobIdentifier,
                                                           const std::string& relativePath,
                                                           const std::string& storageClass, uint64_t length,

@@ -68,7 +68,7 @@ TEST_F(BlobIndexTest, APathHoldsOnePackFile) {
   ASSERT_TRUE(insert("/x"));
   EXPECT_THAT(rows("SELECT path, filename, storage_class, length, is_large_pack, committed, item_checksum, version_ids "
                    "FROM pack_files p, relative_dirs d WHERE d.id = relative_dir_id ORDER BY p.id"),
-              ElementsAre("/p|1.pack|STANDARD|100|0|1|-|-", "|glacier:vault:id|GLACIER|7|1|1|md5:1|v1 v2",
+              ElementsAre("/p|1.pack|STANDARD|7|0|1|-|-", "|glacier:vault:id|GLACIER|7|1|1|md5:1|v1 v2",
                           "/|x|GLACIER|7|1|1|md5:1|v1 v2"));
 }
 

@@ -64,8 +64,7 @@ Result<> BackupSetDB::backupRecordStays(const std::string& relativePath) {
   });
 }
 
-// What only missing records need may be missing, too. No new record may come to need it.
-static Result<> setInvalidWhatNoStoredRecordNeeds(Connection& db) {
+Result<> setInvalidWhatNoStoredRecordNeeds(Connection& db) {
   const auto trees =
       TRY(db.execute("UPDATE trees SET valid = 0 WHERE valid = 1 AND id NOT IN (WITH RECURSIVE needed(id) AS ("
                      "SELECT referred_to_tree_id FROM backup_record_tree_refs "

@@ -20,4 +20,7 @@ Result<std::vector<std::string>> selectPackFilesWithNullColumns(Connection& db);
 // Only those of which neither is known.
 Result<> deleteUnpackedBlobsWithNullColumns(Connection& db);
 
+// What no record needs, or only a missing one, may be gone. No new record may come to need it.
+Result<> setInvalidWhatNoStoredRecordNeeds(Connection& db);
+
 }  // namespace kiv

@@ -50,7 +50,13 @@ Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoad
   return run(delegate, opDelegate, [&]() -> Result<> {
     auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
     if (loaded || !loaded.error().isNotFound()) return loaded;
-    LOG_WARN("the backup set is newer than its index, which is built anew: {}", loaded.error());
+    LOG_WARN("the backup set is newer than its index, and is listed now: {}", loaded.error());
+    // What the index knows stays. Two disks may take turns, and a new index wouldn't know what the records on the other
+    // one need.
+    TRY(backupSetDB_.inTransaction([](Connection& db) -> Result<> {
+      TRY(db.execute("DELETE FROM initialized"));
+      return setInvalidWhatNoStoredRecordNeeds(db);
+    }));
     return load();
   });
 }

@@ -112,6 +112,10 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
             .storageClass = "STANDARD",
             .node = std::make_shared<const Node>(std::move(root))};
   }
+  bool isUploaded(std::string content) {  // which an object in the set could save
+    content.resize(10);
+    return writer().putBlob(bytesOf(content), "test", "A", buffers_, {}).value().uploaded;
+  }
   // One backup of a directory with this in its file "new"; the answer is the path of its record.
   std::string backUp(const std::string& content) {
     BackupSetWriter writer = this->writer();
@@ -411,11 +415,6 @@ TEST_F(BackupSetDBLoaderTest, ReusesNothingThatOnlyMissingRecordsNeed) {
   fs_->files.erase(backUp("2"));
   backUp("3");
   ASSERT_TRUE(load(*index_, What::missingRecords));
-  BackupSetWriter writer = this->writer();
-  const auto isUploaded = [&](std::string content) {
-    content.resize(10);
-    return writer.putBlob(bytesOf(content), "test", "A", buffers_, {}).value().uploaded;
-  };
   EXPECT_TRUE(isUploaded("2"));
   for (const char* content : {"1", "3", "old"}) EXPECT_FALSE(isUploaded(content)) << content;
 }
@@ -549,26 +548,42 @@ TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
   }
 }
 
-// A computer that was set back to an earlier day has an index from then. It lacks new objects and has some that are
+// A computer that was set back to an earlier day has an index from then. It lacks new objects and has some that may be
 // gone: what a new backup would find there could not be restored.
-TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewThatIsOlderThanTheSet) {
+TEST_F(BackupSetDBLoaderTest, CompletesAnIndexThatIsOlderThanTheSet) {
   for (const bool hasNewObjects : {true, false}) {
-    const auto old = backUp("old");
+    const auto old = backUp("old"), deleted = backUp("deleted");
     backUp("same");
+    ASSERT_TRUE(index_->deleteBackupRecordWithRelativePath(deleted));
+    fs_->files.erase(deleted);
     index_.reset();
     std::filesystem::copy(indexPath("written"), indexPath("copy"));
     index_ = openIndex("written");
     backUp(hasNewObjects ? "new" : "same");
     EXPECT_TRUE(hasNewObjects || cleaner().deleteBackupRecordWithRelativePath(old, nullptr));
-    clean();
 
-    const auto copy = openIndex("copy");
-    ASSERT_TRUE(load(*copy, What::missingRecords));
-    EXPECT_EQ(copy->relativePathsOfMissingBackupRecords()->size(), hasNewObjects ? 0U : 1U);
-    if (hasNewObjects) {
-      EXPECT_EQ(content(*copy), content(*index_));
-    }
+    index_ = openIndex("copy");
+    ASSERT_TRUE(load(*index_, What::missingRecords));
+    EXPECT_EQ(index_->relativePathsOfMissingBackupRecords()->size(), hasNewObjects ? 0U : 1U);
+    EXPECT_EQ(index_->countOfUnreadableBackupRecords(), 0U);
+    EXPECT_TRUE(isUploaded("deleted"));
+    for (const char* content : {"same", "new"}) EXPECT_FALSE(isUploaded(content)) << content;
+    index_ = openIndex("written");
     std::filesystem::remove_all(indexPath("copy"));
+  }
+}
+
+// Else clean-up would have to wait on both.
+TEST_F(BackupSetDBLoaderTest, KnowsWhatTheRecordsOnTwoDisksNeedThatTakeTurns) {
+  backUp("1");
+  auto other = fs_->files;
+  backUp("2");
+  for (const What what : {What::all, What::missingRecords, What::missingRecords}) {
+    std::swap(fs_->files, other);
+    ASSERT_TRUE(load(*index_, what));
+    EXPECT_EQ(index_->relativePathsOfMissingBackupRecords()->size(), 1U);
+    EXPECT_EQ(index_->countOfUnreadableBackupRecords(), what == What::all ? 1U : 0U);
+    if (what == What::all) backUp("3");
   }
 }
 
