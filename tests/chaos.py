@@ -344,7 +344,9 @@ class Chaos(agent.AgentTest):
         new = agent.wait_for(lambda: {each["uuid"] for each in self.activities(plan)} - known, "the start of a backup")
         ended = self.wait_for_end(new.pop())
         if not may_fail:
-            self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (0, False), ended)
+            # A budget must wait when an older copy has taken the place and nobody knows any more what the new records need.
+            waits = "The budget is exceeded, and can't be enforced" in pathlib.Path(ended["activityLogPath"]).read_text()
+            self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (int(waits), False), ended)
 
     @staticmethod
     def differences(backup_set, node, folder):
