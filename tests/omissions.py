@@ -243,6 +243,30 @@ class Volumes(MountingTest):
         shutil.rmtree(photos)
         check(away=False)
 
+    def test_files_of_an_absent_disk_outlast_the_newest_backup(self):
+        disks = [self.source / "photos", self.source / "inner/card"]
+        (self.source / "inner").mkdir()
+        for disk in disks:
+            self.mount_disk(disk, disk.name)
+            (disk / "file").write_text("file")
+        plan = self.add_plan()
+        self.back_up(plan)
+        old = self.files(plan, "treepacks/*/*")
+        self.write("inner/new")
+        self.back_up(plan)
+        for disk in disks:
+            self.unmount(disk)
+        trees, (*_, newest) = self.files(plan, "treepacks/*/*") - old, sorted(self.files(plan, "**/*.backuprecord"))
+        for away in [newest], trees:
+            with self.subTest(away), self.away(away):
+                self.assertEqual(self.run_plan(plan), [])
+                restored = self.restored(plan)
+                self.assertEqual([disk for disk in disks if not (restored / disk.relative_to(self.source) / "file").exists()], [])
+            self.delete_record(plan, self.records(plan)[-1])
+        os.truncate(newest, 0)
+        self.assertEqual(self.run_plan(plan), [])
+        self.assertTrue((self.restored(plan) / "photos/file").exists())
+
     def test_a_disk_that_goes_before_its_turn(self):
         self.make_files(200)
         for name in "0", "Z":

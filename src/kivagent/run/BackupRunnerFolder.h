@@ -12,6 +12,7 @@
 #include "backupset/format/BackupRecord.h"
 #include "kivagent/run/ChangedDirSet.h"
 #include "kivagent/run/ExcludeExpressions.h"
+#include "kivagent/run/OlderBackups.h"
 #include "kivagent/source/Source.h"
 #include "model/BackupFolderPlan.h"
 
@@ -69,6 +70,7 @@ class BackupRunnerFolder final {
 
   std::shared_ptr<const BackupRecord> latestBackupRecord;          // complete or not
   std::shared_ptr<const BackupRecord> latestCompleteBackupRecord;  // null when there is none
+  OlderBackups olderBackups;
   bool noChangesSinceLastCompleteBackupRecord = false;
   // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;

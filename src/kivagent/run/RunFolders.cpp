@@ -138,15 +138,29 @@ Result<std::unique_ptr<Source>> openSource(Run& run, PreparedRun& prepared,
   return std::make_unique<ShareSource>(std::move(volume), location.relativePath);
 }
 
-// Null when there is none, or when it is damaged: then the run does without.
-Result<std::shared_ptr<const BackupRecord>> readRecord(Run& run, const PreparedRun& prepared,
-                                                       const std::optional<std::string>& relativePath) {
-  if (!relativePath) return nullptr;
-  auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*relativePath, false, &run.control);
-  if (record) return std::make_shared<const BackupRecord>(*std::move(record));
-  if (!prepared.backupRecordReader->isDamaged(*relativePath, &run.control)) return fail(record.error());
-  run.log.writeLine(fmt::format("Unable to read backup record {}: {}", *relativePath, record.error().description()));
-  return nullptr;
+struct LatestRecords {
+  std::shared_ptr<const BackupRecord> any, complete;
+};
+
+// Those that can be read: the run does without damaged ones, as if they had never been made.
+Result<LatestRecords> readLatestRecords(Run& run, const PreparedRun& prepared, const std::string& folderUUID) {
+  LatestRecords latest;
+  const BackupRecordReader& reader = *prepared.backupRecordReader;
+  for (const std::string& path :
+       TRY(prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folderUUID, false))) {
+    auto read = reader.backupRecordWithRelativePath(path, false, &run.control);
+    if (!read && !reader.isDamaged(path, &run.control)) return fail(read.error());
+    if (!read) {
+      run.log.writeLine(fmt::format("Unable to read backup record {}: {}", path, read.error().description()));
+      continue;
+    }
+    const auto record = std::make_shared<const BackupRecord>(*std::move(read));
+    if (!latest.any) latest.any = record;
+    if (!record->isComplete) continue;
+    latest.complete = record;
+    break;
+  }
+  return latest;
 }
 
 BackupRunnerFolder::MountPoints mountPointsNow(const VolumeManager& volumes) {
@@ -194,12 +208,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
                                const BackupRunnerFolder::MountPoints& mountPoints) {
   const std::string& uuid = plan.backupFolderUUID;
   if (run.request.mode != RunRequest::kCleanupOnly) TRY(storeFolderInfo(run, prepared, plan));
-  const auto latestPath = TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(uuid, false));
-  const auto latestCompletePath =
-      TRY(prepared.index->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(uuid, false));
-  auto latest = TRY(readRecord(run, prepared, latestPath));
-  auto latestComplete = latestPath == latestCompletePath ? latest : TRY(readRecord(run, prepared, latestCompletePath));
-  if (!latest) latest = latestComplete;
+  auto [latest, latestComplete] = TRY(readLatestRecords(run, prepared, uuid));
 
   const auto isMissing = [&](const Error& error) {
     const std::string path = plan.localPath.value_or("");

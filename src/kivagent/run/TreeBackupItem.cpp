@@ -85,7 +85,11 @@ void TreeBackupItem::loadTrees(BackupItemWorker& worker, const std::string& path
       worker.runState().log.writeLine(
           fmt::format("Unable to read previous backup's directory data; backing up as new: {} ({})",
                       folder_.realLocalPath(path), tree.error().description()));
-      latestNode_ = nullptr;
+      // Only for volumes that are away: the data of files may be lost as well, and are stored again.
+      isNew_ = true;
+      auto older = folder_.olderBackups.directory(worker, folder_, path);
+      latestNode_ = std::move(older.node);
+      latestTree_ = std::move(older.tree);
     }
   }
   if (!latestCompleteNode_ || !latestCompleteNode_->isTree()) return;
@@ -201,7 +205,8 @@ bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& name,
 
 void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& work) {
   const size_t index = entries_.size();
-  auto latest = latestTree_ ? notDeleted(latestTree_->childNodeWithName(name)) : nullptr;
+  const bool mayStay = latestTree_ && (status.isDirectory() || !isNew_);
+  auto latest = mayStay ? notDeleted(latestTree_->childNodeWithName(name)) : nullptr;
   entries_.push_back({.name = std::move(name), .node = latest});
   const bool wasDataless = status.isDataless() && !isInDatalessSubtree();
   if (!status.isDirectory()) {

@@ -90,7 +90,8 @@ class TreeBackupItem final {
   TreeBackupItem* const parent_;
   const size_t index_;  // in the parent
   const bool wasDataless_;
-  bool isMountPoint_ = false;  // or was one in the last backup
+  bool isNew_ = parent_ && parent_->isNew_;  // no file may stay as it was
+  bool isMountPoint_ = false;                // or was one in the last backup
   bool volumeIsAway_ = false;
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;

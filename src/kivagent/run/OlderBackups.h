@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "backupset/format/Tree.h"
+
+namespace kiv {
+
+class BackupItemWorker;
+class BackupRunnerFolder;
+
+// What the complete records of before this run have in one folder. The run goes on from the latest; but that may have
+// lost its trees, and only a backup knows which volumes are away. Any worker may ask.
+class OlderBackups final {
+ public:
+  struct Directory {
+    std::shared_ptr<const Node> node;
+    std::shared_ptr<const Tree> tree;
+  };
+
+  // As the newest record has it from which it can be read; null pointers when there is none.
+  Directory directory(BackupItemWorker& worker, const BackupRunnerFolder& folder, const std::string& relativePath);
+
+ private:
+  std::shared_ptr<const Tree> tree(BackupItemWorker& worker, const std::shared_ptr<const Node>& node);
+
+  std::mutex mutex_;  // held while records and trees are read, each of them once
+  std::optional<std::vector<std::shared_ptr<const Node>>> roots_;
+  std::map<std::string, std::shared_ptr<const Tree>> trees_;  // by the descriptions of their places; null: unreadable
+};
+
+}  // namespace kiv
