@@ -278,6 +278,30 @@ class Volumes(MountingTest):
         self.resume()
         self.assertIn("no backup has its files", "".join(self.errors(activity)))
 
+    def test_directories_that_are_moved_before_their_disk_goes(self):
+        disk = self.source / "disk"
+        self.mount_disk(disk)
+        for number in range(100):
+            self.write(f"disk/{number // 5:02}/{number}")
+        plan, activity = self.begin_slowly({"localPath": str(self.source)})
+        self.resume()
+        self.assertEqual(self.errors(activity), [])
+
+        for path in disk.glob("*/*"):
+            os.utime(path)
+        self.write("disk/19/new")
+        there = {path.read_text() for path in disk.glob("*/*")}
+        activity = self.begin_and_pause(plan)
+        (disk / "00").rename(disk / "other")  # nobody was there yet, and nobody comes again
+        (disk / "18").rename(disk / "00")
+        self.unmount(disk)
+        self.resume()
+        self.assertIn("some files may be missing", "".join(self.errors(activity)))
+        for _ in range(2):
+            restored = self.restored(plan)
+            self.assertEqual({path.read_text() for path in (restored / "disk").glob("*/*")}, there)
+            self.assertEqual(self.run_plan(plan), [])
+
     def test_only_the_disk_in_a_tmpfs(self):
         self.mount("mount", "-t", "tmpfs", "none", self.source / "run")
         self.write("run/passing")

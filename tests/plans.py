@@ -38,12 +38,16 @@ class PlanTest(agent.AgentTest):
         folders = {str(uuid.uuid4()).upper(): folder for folder in folders}
         plan = self.agent.put("/api/v1/backups", storageLocationId=self.location, scheduleJSON={"type": "Manual"},
                               threadCount=1, cpuUsage=5, backupFolderPlansByUUID=folders, **fields)
+        return plan, self.begin_and_pause(plan)
+
+    def begin_and_pause(self, plan):
+        records = self.records(plan)
         activity = self.begin(plan)
         wait_for(lambda: self.activities(plan)[0]["countOfFiles"] > 0, "some progress")
         self.agent.post("/api/v1/backups/pauseAll", resumeDate=int(time.time()) + 3600)
         wait_for(lambda: "pauseReason" in self.activities(plan)[0], "the pause")
-        self.assertEqual(self.records(plan), [], "too fast")
-        return plan, activity
+        self.assertEqual(self.records(plan), records, "too fast")
+        return activity
 
     def resume(self):
         time.sleep(1.5)  # for the agent to hear of what was mounted

@@ -13,7 +13,8 @@ namespace kiv {
 struct FileSystemChanges {
   std::vector<std::string> directories;  // their entries, or what these hold, changed
   std::vector<std::string> subtrees;     // anything at or below them may have changed
-  std::vector<std::string> moved = {};   // came there from elsewhere, or got their names; they are subtrees, too
+  // Came there from elsewhere, or got their names; they are subtrees, too. Of a disk that is gone: its mount point.
+  std::vector<std::string> moved = {};
 };
 
 // Tells where files changed, anywhere on this computer. One thread may wait while another reads.

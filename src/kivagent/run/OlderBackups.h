@@ -14,8 +14,9 @@ namespace kiv {
 class BackupItemWorker;
 class BackupRunnerFolder;
 
-// What the complete records of before this run have in one folder. The run goes on from the latest; but that may have
-// lost its trees, and only a backup knows which volumes are away. Any worker may ask.
+// What the complete records of before this run have in one folder. They are asked about volumes that are away, whose
+// files only a backup knows, when the latest record has lost its trees or this run has not read a volume to its end.
+// Any worker may ask.
 class OlderBackups final {
  public:
   struct Directory {

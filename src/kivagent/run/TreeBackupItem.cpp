@@ -241,32 +241,56 @@ void TreeBackupItem::missVolume(BackupItemWorker& worker, const std::string& pat
   worker.runState().errors.errorOccurred(error, folder_, path, fail(error));
 }
 
+// Directories that were moved on a volume may have escaped this run, and once it is gone, nobody can look again. Then
+// what the last backup has stays beside what was read, which may still lack some. Null when there is no such volume.
+std::shared_ptr<const Tree> TreeBackupItem::treeBeforeMoves(BackupItemWorker& worker, const std::string& path) const {
+  const auto& again = folder_.placesToReadAgain;
+  if (!again || !again->realPathIsChanged(folder_.realLocalPath(path))) return nullptr;
+  auto before = folder_.olderBackups.directory(worker, folder_, path);
+  if (before.node && before.node->treeBlobLoc == latestNode_->treeBlobLoc) return nullptr;  // it was away all the time
+  const Error error(kTreeErrorDomain, -1,
+                    "A volume went after directories on it had been moved, so that some files may be missing");
+  worker.runState().errors.errorOccurred(error, folder_, path, fail(error));
+  return before.tree;
+}
+
 void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::string& path) {
   const size_t count = entries_.size();
   const auto isPresent = [&](const std::string& name) {
     return std::ranges::binary_search(entries_.begin(), entries_.begin() + static_cast<ptrdiff_t>(count), name, {},
                                       &Entry::name);
   };
-  std::unordered_set<std::string_view> onAbsentVolumes;
   Run& run = worker.runState();
-  if (latestTree_ && (volumeIsAway_ || isForRemovableDisks(folder_.realLocalPath(path))))
-    for (const auto& [name, node] : latestTree_->children()) {
-      if (isPresent(name) || folder_.itemIsExcluded(path, name)) continue;
-      const std::string place = slashed(path) + name;
-      if (volumeIsAway_ ? node->isBehindMountPoint() : !isOfRemovableDisk(folder_.realLocalPath(place), *node))
-        continue;
-      if (const auto known = node->isTree() ? worker.checkIndexed(name, node, folder_) : Result<>(); !known) {
-        run.errors.errorOccurred(known.error(), folder_, place, fail(known.error()));
-        continue;
-      }
-      if (!volumeIsAway_ || onAbsentVolumes.empty())
-        run.log.writeLine(fmt::format(
-            "{}: The volume is not mounted; its files stay as they were in the last backup. If it is gone for "
-            "good, please exclude it.",
-            folder_.realLocalPath(volumeIsAway_ ? path : place)));
-      onAbsentVolumes.insert(name);
-      entries_.push_back({.name = name, .node = node});
+  std::map<std::string, NodeVersions> absent;
+  const auto addFromAbsentVolumes = [&](const Tree& tree) {
+    for (const auto& [name, node] : tree.children()) {
+      const bool isOnOne = volumeIsAway_ ? !node->isBehindMountPoint()
+                                         : isOfRemovableDisk(folder_.realLocalPath(slashed(path) + name), *node);
+      if (isOnOne && !isPresent(name) && !folder_.itemIsExcluded(path, name)) addOlderVersion(absent[name], node);
     }
+  };
+  if (latestTree_ && (volumeIsAway_ || isForRemovableDisks(folder_.realLocalPath(path)))) {
+    addFromAbsentVolumes(*latestTree_);
+    const auto before = volumeIsAway_ || !absent.empty() ? treeBeforeMoves(worker, path) : nullptr;
+    if (before) addFromAbsentVolumes(*before);
+  }
+  std::unordered_set<std::string_view> onAbsentVolumes;
+  for (const auto& [name, versions] : absent) {
+    const std::string place = slashed(path) + name;
+    const auto node = versions.size() > 1 ? keptNode(worker, folder_, path, name, versions) : versions.front();
+    if (!node) continue;
+    if (const auto known = node->isTree() ? worker.checkIndexed(name, node, folder_) : Result<>(); !known) {
+      run.errors.errorOccurred(known.error(), folder_, place, fail(known.error()));
+      continue;
+    }
+    if (!volumeIsAway_ || onAbsentVolumes.empty())
+      run.log.writeLine(fmt::format(
+          "{}: The volume is not mounted; its files stay as they were in the last backup. If it is gone for "
+          "good, please exclude it.",
+          folder_.realLocalPath(volumeIsAway_ ? path : place)));
+    onAbsentVolumes.insert(name);
+    entries_.push_back({.name = name, .node = node});
+  }
 
   std::map<std::string, NodeVersions> deleted;
   for (const auto& tree : keptTrees_)

@@ -81,6 +81,7 @@ class TreeBackupItem final {
   void addEntry(std::string name, const FileStatus& status, Work& work);
   bool isInDatalessSubtree() const;
   void missVolume(BackupItemWorker& worker, const std::string& path);
+  std::shared_ptr<const Tree> treeBeforeMoves(BackupItemWorker& worker, const std::string& path) const;
   void keepAbsentEntries(BackupItemWorker& worker, const std::string& path);
 
   std::shared_ptr<const Node> makeFinishedNode(BackupItemWorker& worker) const;

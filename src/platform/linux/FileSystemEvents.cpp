@@ -145,6 +145,7 @@ class FanotifyEvents final : public FileSystemEvents {
     const auto isRoot = [](const MountedFileSystem& mounted) { return mounted.mountPoint == "/"; };
     if (std::ranges::none_of(table_, isRoot)) unwatched_.push_back("/");
     for (const auto& [id, mounted] : before) changes.subtrees.push_back(mounted.mountPoint);
+    gone_ = std::move(before);
   }
 
   bool watch(const MountedFileSystem& mounted, std::map<FileSystemId, MountedFileSystem>& before,
@@ -220,7 +221,12 @@ class FanotifyEvents final : public FileSystemEvents {
         // The directory may be another one than was known under this name, and changed where it was before.
         if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
           changes.subtrees.push_back(place);
-        if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & FAN_MOVED_TO)) changes.moved.push_back(place);
+        if ((event.mask & FAN_ONDIR) && (event.mask & FAN_MOVED_TO)) {
+          if (!place.empty())
+            changes.moved.push_back(place);
+          else if (const auto gone = gone_.find(id); gone != gone_.end() && !watched_.contains(id))
+            changes.moved.push_back(gone->second.mountPoint);  // where on the disk it was can't be found any more
+        }
       } else if (!(event.mask & FAN_ONDIR) &&
                  (event.mask & (FAN_MODIFY | FAN_CLOSE_WRITE | (isNamed ? FAN_ATTRIB : 0)))) {
         // Without a name, a changed attribute is the number of links.
@@ -291,7 +297,7 @@ class FanotifyEvents final : public FileSystemEvents {
   const Descriptor waitTable_ = openMountTable(), readTable_ = openMountTable();  // each has a change mark of its own
   // Touched only by the thread that reads the events:
   std::vector<MountedFileSystem> table_;  // at the last look
-  std::map<FileSystemId, MountedFileSystem> watched_;
+  std::map<FileSystemId, MountedFileSystem> watched_, gone_;
   std::vector<std::string> unwatched_;  // mount points
 };
 
