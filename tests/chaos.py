@@ -560,13 +560,14 @@ class Ordinary(Chaos):
     and nothing that a rule keeps is gone.
     """
     names, sizes = "abcd", [0, 10, 5000]
+    inner_disks = "card", "photos"
 
     def setUp(self):
         os.environ["TZ"] = self.random.choice(["UTC", "Europe/Berlin", "America/New_York"])
         time.tzset()
         self.devices = {}  # of the disks, by their places
         self.records = {}  # all complete ones that were ever seen, by the backup disk and their paths
-        self.whole = {}  # those that could be read when last seen, by the backup disk: at once, and with what was away
+        self.whole = {}  # when last seen, by the backup disk: those that told of disks, and the whole ones with what was away
         self.trees = {}
         self.states = []  # of the source, while a backup runs
         self.clock_error = self.calm_rounds = 0
@@ -600,7 +601,7 @@ class Ordinary(Chaos):
         self.addCleanup(self.unplug, place)
         self.plug(place)
         if place == self.source:
-            for inner in "card", "photos":
+            for inner in self.inner_disks:
                 (place / inner).mkdir()
                 self.mount(place / inner)
 
@@ -686,9 +687,11 @@ class Ordinary(Chaos):
         self.start()
 
     def take_parts_away(self):
-        """Records and packs, for a while."""
+        """Records and packs, for a while: any, or the newest."""
         files = [path for path in sorted(self.files_in(self.store)) if path.endswith((".backuprecord", ".pack"))]
-        self.move(self.random.sample(files, min(len(files), self.random.choice([1, 5, 50]))), self.store, self.away)
+        files.sort(key=lambda path: os.path.getmtime(f"{self.store}{path}"))
+        count = min(len(files), self.random.choice([1, 5, 50]))
+        self.move(self.random.choice([self.random.sample(files, count), files[-count:]]), self.store, self.away)
 
     def bring_parts_back(self):
         files = self.files_in(self.away)
@@ -837,15 +840,19 @@ class Ordinary(Chaos):
             for path in backup_set.record_paths():
                 if path not in known and (record := backup_set.record(path))["isComplete"]:
                     files, needed = self.read_tree(backup_set, record["node"])
+                    disks = [child for name, child in backup_set.children(record["node"]).items() if name in self.inner_disks]
+                    trees = {node["treeBlobLoc"]["relativePath"] for node in [record["node"], *disks]}
                     new[path] = types.SimpleNamespace(
                         path=path, made=record["creationDate"], folder=record["localPath"],
                         has_errors=bool(record["backupRecordErrors"]),
-                        files={f"{record['localPath']}/{name}": data for name, data in files.items()}, needed=needed | {path})
+                        files={f"{record['localPath']}/{name}": data for name, data in files.items()},
+                        needed=needed | {path}, needed_for_disks=trees | {path})
         self.move(away, self.store, self.away)
         known |= new
         there = self.files_in(self.store)
         self.whole[self.backup_disk()] = [
-            {path: record for path, record in known.items() if record.needed <= files} for files in (there, there | away)]
+            {path: record for path, record in known.items() if record.needed_for_disks <= there},
+            {path: record for path, record in known.items() if record.needed <= there | away}]
         return new
 
     def read_tree(self, backup_set, node):
@@ -867,14 +874,15 @@ class Ordinary(Chaos):
 
     def check_files(self, record, earlier):
         """A record has what was there all the time. Of a disk that was away, if only for a moment, it has what the latest
-        record has. When parts of that one are away, too, the backup may have gone on from an older one.
+        record has. When that one doesn't tell, since parts of it are away, too, the backup goes on from older ones.
         """
-        def latest(whole):  # one of a later hour was made by a clock that was ahead
-            records = [each for each in whole.values()
-                       if each.folder == record.folder and each.made // HOUR <= self.now() // HOUR]
-            return max(records, key=lambda each: each.made).files.items() if records else set()
-
-        last = dict(latest(earlier[0]) & latest(earlier[1]))
+        telling, whole = earlier
+        records = [each for each in (telling | whole).values()  # one of a later hour was made by a clock that was ahead
+                   if each.folder == record.folder and each.made // HOUR <= self.now() // HOUR]
+        records.sort(key=lambda each: each.made, reverse=True)
+        first = next((number for number, each in enumerate(records) if each.path in telling), None)
+        last = {} if first is None else dict(
+            set.intersection(*(set(each.files.items()) for each in records[:first + 1])))
         for disk in self.source_disks():
             seen = [state[disk] for state in self.states if disk in state]
             files = seen[0] if seen else {path: (None, data) for path, data in last.items() if self.disk_of(path) == disk}
