@@ -108,9 +108,9 @@ std::invoke_result_t<Call> SFTPServerImpl::finish(Call call) {
 // library is in the middle of something.
 bool SFTPServerImpl::wait(Clock::time_point since) {
   const int directions = session_ ? ::libssh2_session_block_directions(session_) : LIBSSH2_SESSION_BLOCK_OUTBOUND;
-  const int events = (directions & LIBSSH2_SESSION_BLOCK_INBOUND ? POLLIN : 0) |
-                     (directions & LIBSSH2_SESSION_BLOCK_OUTBOUND ? POLLOUT : 0);
-  pollfd socket{socket_.get(), static_cast<short>(events), 0};
+  // With half a packet left to send, the library reads nothing: answers that have arrived must not end the wait.
+  const short event = directions & LIBSSH2_SESSION_BLOCK_OUTBOUND ? POLLOUT : POLLIN;
+  pollfd socket{socket_.get(), event, 0};
   while (::poll(&socket, 1, 500) <= 0) {
     if (const auto goesOn = shouldContinue(opDelegate_); !goesOn) refusal_ = goesOn.error();
     if (refusal_ || Clock::now() - since >= timeout_) {

@@ -175,6 +175,18 @@ TEST_F(ConnectedServer, TellsUnreadableFromMissing) {
   std::filesystem::permissions(at("closed"), std::filesystem::perms::owner_all);  // so that it can be removed
 }
 
+TEST_F(ConnectedServer, SleepsWhileTheLineIsSlow) {
+  const auto processorTime = [] {
+    timespec time{};
+    ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+  };
+  server_.bytesPerSecond = 2'000'000;
+  const auto before = processorTime();
+  ASSERT_TRUE(connection_->createFile(Bytes(4'000'000), at("file"), nullptr));
+  EXPECT_LT(processorTime() - before, std::chrono::milliseconds(250));
+}
+
 TEST_F(ConnectedServer, KeepsTheTransferLimit) {
   for (const auto& [size, kbps, milliseconds] : {std::tuple(300'000, 500, 600), std::tuple(5'000, 10, 500)}) {
     SimpleDTD dtd(nullptr, HTTPThrottle{2, static_cast<uint64_t>(kbps)});

@@ -54,6 +54,10 @@ class TestSFTPServer final {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(0x7f000100 + static_cast<uint32_t>(number))}};
     socklen_t size = sizeof address;
     EXPECT_EQ(::bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    // The loopback's own buffers are so large that a sender would not notice a slow line.
+    const int segment = 1'460, window = 65'536;
+    ::setsockopt(listener_.get(), IPPROTO_TCP, TCP_MAXSEG, &segment, sizeof segment);
+    ::setsockopt(listener_.get(), SOL_SOCKET, SO_RCVBUF, &window, sizeof window);
     EXPECT_EQ(::listen(listener_.get(), 100), 0);
     ::getsockname(listener_.get(), reinterpret_cast<sockaddr*>(&address), &size);
     port_ = ntohs(address.sin_port);
@@ -110,6 +114,7 @@ class TestSFTPServer final {
 
   std::atomic<std::chrono::microseconds> delay = std::chrono::microseconds(0);  // each way
   std::atomic<bool> isStalled = false;                                          // nothing gets through
+  std::atomic<size_t> bytesPerSecond = 0;                                       // towards the server; 0: no limit
   // How many more pieces reach the server before the line breaks, once. A request that nothing follows is one piece.
   std::atomic<int64_t> piecesUntilCut = std::numeric_limits<int64_t>::max();
 
@@ -230,6 +235,8 @@ class TestSFTPServer final {
           ::shutdown(from, SHUT_RDWR);
           break;
         }
+        if (const size_t rate = isUp ? bytesPerSecond.load() : 0)
+          std::this_thread::sleep_for(std::chrono::microseconds(bytes.size() * 1'000'000 / rate));
         if (!ended) onTheWay.emplace_back(Clock::now() + delay.load(), std::move(bytes));
       }
       if (ends[1].revents) {
