@@ -24,7 +24,6 @@ namespace kiv {
 namespace {
 
 constexpr int64_t kServerUnavailable = -37, kFingerprintChanged = -30;
-constexpr size_t kPacketSize = 30'000;  // what the library puts into one request
 // These keep 2 MB under way, which fills a line with long delays: when reading, the library asks for four times what
 // there is room for. With more, OpenSSH's server spends its time on its own queue.
 constexpr size_t kReadSize = 500'000, kWriteSize = 2'000'000;
@@ -429,7 +428,7 @@ Result<> SFTPServerImpl::read(const Handle& file, const std::string& path, uint6
   ::libssh2_sftp_seek64(file.get(), location);
   for (size_t done = 0; done < into.size();) {
     const size_t rest = into.size() - done;
-    const size_t room = std::clamp(rest / 4, std::min(rest, kPacketSize), kReadSize);  // no more than is wanted
+    const size_t room = std::min((rest + 3) / 4, kReadSize);  // or it would ask for much more than is wanted
     const ssize_t count =
         finish([&] { return ::libssh2_sftp_read(file.get(), reinterpret_cast<char*>(into.data() + done), room); });
     if (count < 0) return fail(lastError(fmt::format("sftp read({})", path)));

@@ -4,6 +4,7 @@
 
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
+#include "core/crypto/Random.h"
 #include "core/http/SimpleDTD.h"
 #include "storage/sftp/TestSFTPServer.h"
 
@@ -185,6 +186,16 @@ TEST_F(ConnectedServer, SleepsWhileTheLineIsSlow) {
   const auto before = processorTime();
   ASSERT_TRUE(connection_->createFile(Bytes(4'000'000), at("file"), nullptr));
   EXPECT_LT(processorTime() - before, std::chrono::milliseconds(250));
+}
+
+TEST_F(ConnectedServer, ReadsLittleMoreThanIsWanted) {
+  ASSERT_TRUE(connection_->createFile(dataWithRandomBytesOfLength(1'000'000), at("pack"), nullptr));
+  for (const size_t length : {1, 20'001, 100'003}) {
+    Bytes object(length);
+    const uint64_t before = server_.bytesSent;
+    ASSERT_TRUE(connection_->readContentsOfRange(ByteRange{300'000, length}, at("pack"), object));
+    EXPECT_LT(server_.bytesSent - before, length * 5 / 4 + 2'000);
+  }
 }
 
 TEST_F(ConnectedServer, KeepsTheTransferLimit) {

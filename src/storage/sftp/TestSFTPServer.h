@@ -115,6 +115,7 @@ class TestSFTPServer final {
   std::atomic<std::chrono::microseconds> delay = std::chrono::microseconds(0);  // each way
   std::atomic<bool> isStalled = false;                                          // nothing gets through
   std::atomic<size_t> bytesPerSecond = 0;                                       // towards the server; 0: no limit
+  std::atomic<uint64_t> bytesSent = 0;                                          // by the server
   // How many more pieces reach the server before the line breaks, once. A request that nothing follows is one piece.
   std::atomic<int64_t> piecesUntilCut = std::numeric_limits<int64_t>::max();
 
@@ -235,6 +236,7 @@ class TestSFTPServer final {
           ::shutdown(from, SHUT_RDWR);
           break;
         }
+        if (!isUp) bytesSent += bytes.size();
         if (const size_t rate = isUp ? bytesPerSecond.load() : 0)
           std::this_thread::sleep_for(std::chrono::microseconds(bytes.size() * 1'000'000 / rate));
         if (!ended) onTheWay.emplace_back(Clock::now() + delay.load(), std::move(bytes));
