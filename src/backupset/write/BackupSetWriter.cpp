@@ -24,10 +24,11 @@ BackupSetWriter::BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan
       blobIdentifierType_(blobIdentifierType),
       index_(index),
       validate_(validate),
-      blobLocReader_(slfs, planUUID_, decryptor) {
+      blobLocReader_(slfs, planUUID_, decryptor),
+      turns_(slfs.cachesPacksLocally()) {
   for (const auto& [uuid, folderPlan] : backupPlan.backupFolderPlansByUUID)
     packSetWritersByBackupFolderUUID_.try_emplace(uuid, planUUID_, folderPlan.blobStorageClass.value_or("STANDARD"),
-                                                  slfs_, index_, memory_);
+                                                  slfs_, index_, memory_, turns_);
 }
 
 Result<PackSetWriter*> BackupSetWriter::packSetWriter(const std::string& backupFolderUUID) {
@@ -97,8 +98,9 @@ Result<BlobLoc> BackupSetWriter::putStandaloneBlob(ByteView object, const std::s
                   .relativePath = BackupSetPaths::object(*directory, blobIdentifier),
                   .length = object.size()};
   const auto lockUntil = options.lockUntil();
-  const Item item =
-      TRY(slfs_.createFile(object, *blobLoc.relativePath, storageClass, lockUntil, options.dtd, options.opDelegate));
+  const Item item = TRY(turns_.take(object.size(), [&] {
+    return slfs_.createFile(object, *blobLoc.relativePath, storageClass, lockUntil, options.dtd, options.opDelegate);
+  }));
   LOG_DEBUG("uploaded blob {} ({}) to {}", blobIdentifier, storageClass, *blobLoc.relativePath);
   TRY(index_.insertValidUnpackedBlobLoc(blobLoc, storageClass, item.checksum, lockUntil, item.versionIds));
   return blobLoc;

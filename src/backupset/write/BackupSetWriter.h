@@ -91,6 +91,7 @@ class BackupSetWriter final {
   const bool validate_;
   BlobLocReader blobLocReader_;
   MemoryAllowance memory_;
+  UploadTurns turns_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
   std::mutex mutex_;                             // guards storedFiles_

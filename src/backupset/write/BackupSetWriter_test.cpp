@@ -7,6 +7,7 @@
 #include "core/crypto/DropboxHash.h"
 #include "core/crypto/MD5Hash.h"
 #include "core/crypto/QuickXorHash.h"
+#include "core/crypto/Random.h"
 #include "core/crypto/SHA1Hash.h"
 
 namespace kiv {
@@ -58,6 +59,32 @@ TEST_F(BackupSetWriterTest, StoresWhatSeveralPutAtOnceOnlyOnce) {
     workers.clear();
     EXPECT_EQ(uploaded, 1) << blob.size();
   }
+}
+
+// Side by side, two objects over a slow line are both lost when it breaks.
+TEST_F(BackupSetWriterTest, LargeObjectsTakeTurnsUntilTheLineIsKnownToBeFast) {
+  std::atomic<int> goingUp = 0, patience = 300;
+  std::atomic<bool> wentTogether = false;
+  fs_->beforeChange = [&](auto, auto&) -> Result<> {
+    if (++goingUp == 2) wentTogether = true;
+    for (int i = 0; i < patience && !wentTogether; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    --goingUp;
+    return {};
+  };
+  const auto putTwo = [&](size_t length, size_t otherLength) {
+    const std::jthread other([&, blob = dataWithRandomBytesOfLength(otherLength)] {
+      BufferSet buffers("test");
+      EXPECT_TRUE(writer_->putBlob(blob, "test", "A", buffers, {}));
+    });
+    EXPECT_TRUE(put(dataWithRandomBytesOfLength(length)));
+  };
+  putTwo(20'000'000, 19'000'000);
+  putTwo(20'000'000, 20'000'001);  // the first fills the pack up
+  EXPECT_THAT(files(), testing::SizeIs(2));
+  EXPECT_FALSE(wentTogether);
+  patience = 10'000;
+  putTwo(20'000'001, 20'000'001);
+  EXPECT_TRUE(wentTogether);
 }
 
 TEST_F(BackupSetWriterTest, StoresARecordAfterAllThatItNeeds) {

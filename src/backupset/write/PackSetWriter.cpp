@@ -19,13 +19,14 @@ std::optional<Date> UploadOptions::lockUntil() const {
 }
 
 PackSetWriter::PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
-                             BackupSetDB& index, MemoryAllowance& memory)
+                             BackupSetDB& index, MemoryAllowance& memory, UploadTurns& turns)
     : backupSetUUID_(backupSetUUID),
       paths_(backupSetUUID),
       storageClass_(std::move(storageClass)),
       slfs_(slfs),
       index_(index),
-      memory_(memory) {}
+      memory_(memory),
+      turns_(turns) {}
 
 // --- Adding ---
 
@@ -153,8 +154,11 @@ Result<> PackSetWriter::upload(const Pack& pack, const UploadOptions& options) c
   const auto lockUntil = options.lockUntil();
   LOG_DEBUG("saving pack {}", relativePath);
   TRY(index_.packFileWillBeStored(pack.packFileDbId));
-  const Item item = TRY(
-      slfs_.createFile(contents, relativePath, storageClassOf(pack.kind), lockUntil, options.dtd, options.opDelegate));
+  const auto create = [&] {
+    return slfs_.createFile(contents, relativePath, storageClassOf(pack.kind), lockUntil, options.dtd,
+                            options.opDelegate);
+  };
+  const Item item = TRY(pack.kind == kLargeBlobs ? turns_.take(contents.size(), create) : create());
   if (pack.kind == kTrees && slfs_.cachesPacksLocally())
     CachedFile(slfs_, backupSetUUID_, relativePath).keepCopy(contents);
   return index_.commitPackFileWithDbId(pack.packFileDbId, item.fileSize, item.checksum, lockUntil);

@@ -13,6 +13,7 @@
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/write/MemoryAllowance.h"
+#include "backupset/write/UploadTurns.h"
 #include "core/io/Buffer.h"
 #include "storage/StorageLocationFS.h"
 
@@ -41,7 +42,7 @@ class PackSetWriter final {
  public:
   // The storage class is that of the folder's blobs.
   PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,
-                BackupSetDB& index, MemoryAllowance& memory);
+                BackupSetDB& index, MemoryAllowance& memory, UploadTurns& turns);
 
   const std::string& storageClass() const { return storageClass_; }
 
@@ -90,6 +91,7 @@ class PackSetWriter final {
   const StorageLocationFS& slfs_;
   BackupSetDB& index_;
   MemoryAllowance& memory_;
+  UploadTurns& turns_;
 
   std::mutex mutex_;  // guards all below
   std::condition_variable uploadEnded_, copied_;

@@ -37,7 +37,8 @@ class PackSetWriterTest : public TestLocation, public TestIndex {
   }
 
   MemoryAllowance memory_;
-  PackSetWriter packs_{uuid_, "ONEZONE_IA", slfs_, *db_, memory_};
+  UploadTurns turns_{true};
+  PackSetWriter packs_{uuid_, "ONEZONE_IA", slfs_, *db_, memory_, turns_};
 };
 
 TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
