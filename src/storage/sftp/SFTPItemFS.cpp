@@ -117,12 +117,15 @@ Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std:
                            DataTransferDelegate* dtd) {
   const std::string temporary = stringByAppendingPathComponent(tempDirectory_, stringWithRandomUUID());
   const auto storeThrough = [&]() -> Result<> {
-    auto written = server.createFile(contents, temporary, dtd);
+    auto written = server.createFile(contents, temporary, dtd, syncs_);
     if (!written && written.error().isErrorWithDomain(SFTPServerImpl::errorDomain, LIBSSH2_FX_NO_SUCH_FILE)) {
       TRY(makeDirectory(server, tempDirectory_));
-      written = server.createFile(contents, temporary, dtd);
+      written = server.createFile(contents, temporary, dtd, syncs_);
     }
+    // Once a server has synced a file, it is the line that broke.
+    if (server.hasEndedAtSync() && !hasWritten_) syncs_ = false;
     TRY(written);
+    hasWritten_ = true;
     TRY(checkSize(server, temporary, contents.size(), "creation"));
     const std::lock_guard lock(placing(path));
     TRY(moveIntoPlace(server, temporary, path));

@@ -61,6 +61,7 @@ class SFTPItemFS final : public ItemFS {
   const std::string tempDirectory_;
   const std::string directory_ = stringByDeletingLastPathComponent(tempDirectory_);  // where all is written
   std::atomic<bool> hadDirectory_ = false;
+  std::atomic<bool> syncs_ = true, hasWritten_ = false;
   const std::chrono::milliseconds pause_;
   // One of them is held while a file is put in its place, so that others find the old one or the new one.
   std::array<std::mutex, 64> placing_;

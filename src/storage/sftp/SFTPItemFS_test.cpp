@@ -95,6 +95,14 @@ TEST_F(SFTPItemFSTest, SurvivesKilledSessionsAndCutLines) {
   EXPECT_EQ(fs_.itemAtPath(at("other"), nullptr).error().code(), -2);
 }
 
+TEST_F(SFTPItemFSTest, DoesWithoutSyncWhereThatEndsTheConnection) {
+  server_.breakOffAtSync();
+  for (const std::string name : {"first", "second"})
+    EXPECT_TRUE(create(bytesOf(name), at(name), nullptr, name == "first" ? &patient_ : nullptr)) << name;
+  EXPECT_EQ(textOf(contents(at("first")).value()), "first");
+  EXPECT_EQ(server_.connectionCount(), 2);
+}
+
 TEST_F(SFTPItemFSTest, GivesUpOnAStalledLine) {
   SFTPServerFactory pool(std::chrono::seconds(4));
   SFTPItemFS fs(pool, server_.login(), at("temp"));

@@ -76,6 +76,18 @@ Result<Item> itemWithAttributes(std::string name, const LIBSSH2_SFTP_ATTRIBUTES&
               .fileLastModified = dateFromTimespec({static_cast<int64_t>(attributes.mtime), 0})};
 }
 
+// What a server must allow besides, when the library found nothing in common with it.
+std::string_view adviceForServer(LIBSSH2_SESSION* session) {
+  const auto isAgreed = [&](int method) { return ::libssh2_session_methods(session, method) != nullptr; };
+  if (!isAgreed(LIBSSH2_METHOD_HOSTKEY))
+    return ". Servers whose only host key is an RSA key are not supported: give the server an Ed25519 or ECDSA key too";
+  if (!isAgreed(LIBSSH2_METHOD_CRYPT_CS) || !isAgreed(LIBSSH2_METHOD_CRYPT_SC))
+    return ". The server must also allow the cipher aes256-ctr or aes128-ctr";
+  if (!isAgreed(LIBSSH2_METHOD_MAC_CS) || !isAgreed(LIBSSH2_METHOD_MAC_SC))
+    return ". The server must also allow the MAC hmac-sha2-256 or hmac-sha2-512, without \"-etm\"";
+  return "";
+}
+
 // The one answer to the one question of a server that asks for the password in its own words.
 void answerWithPassword(const char*, int, const char*, int, int count, const LIBSSH2_USERAUTH_KBDINT_PROMPT*,
                         LIBSSH2_USERAUTH_KBDINT_RESPONSE* responses, void** login) {
@@ -139,8 +151,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
     const Error error = server->lastError("ssh session handshake");
     if (error.code() != LIBSSH2_ERROR_KEX_FAILURE) return fail(error);
     return fail(error.errorWithModifiedDescription(
-        error.description() +
-        ". Servers whose only host key is an RSA key are not supported: give the server an Ed25519 or ECDSA key too"));
+        fmt::format("{}{}", error.description(), adviceForServer(server->session_))));
   }
   TRY(server->checkFingerprint(updateFingerprint));
   TRY(server->authenticate());
@@ -213,8 +224,9 @@ Result<> SFTPServerImpl::checkFingerprint(bool update) {
   if (!stored) return fail(stored.error());
   if (std::ranges::equal(*stored, fingerprint)) return {};
   return fail(errorDomain, kFingerprintChanged,
-              fmt::format("Fingerprint for {} has changed from {} to {}", login_.hostname, hexStringWithData(*stored),
-                          hexStringWithData(fingerprint)));
+              fmt::format("Fingerprint for {} has changed from {} to {}. If the server has got a new key, the request "
+                          "acceptFingerprint accepts it",
+                          login_.hostname, hexStringWithData(*stored), hexStringWithData(fingerprint)));
 }
 
 Result<> SFTPServerImpl::authenticate() {
@@ -440,7 +452,7 @@ Result<> SFTPServerImpl::read(const Handle& file, const std::string& path, uint6
   return {};
 }
 
-Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd) {
+Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd, bool syncs) {
   Handle file = open(path, LIBSSH2_FXF_WRITE | LIBSSH2_FXF_CREAT | LIBSSH2_FXF_TRUNC, LIBSSH2_SFTP_OPENFILE);
   if (!file) return fail(lastError(fmt::format("sftp create({}) for writing", path)));
 
@@ -461,8 +473,9 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
   }
 
   // Once the file is in place it counts as stored, whatever happens to the server's power.
-  if (finish([&] { return ::libssh2_sftp_fsync(file.get()); }) != 0) {
+  if (syncs && finish([&] { return ::libssh2_sftp_fsync(file.get()); }) != 0) {
     const Error error = lastError(fmt::format("sftp fsync({})", path));
+    hasEndedAtSync_ = error.isTransientError();
     if (error.code() != LIBSSH2_FX_OP_UNSUPPORTED) return fail(error);
   }
   LIBSSH2_SFTP_HANDLE* const handle = file.release();

@@ -61,7 +61,9 @@ class SFTPServerImpl final {
   // Without a range, the whole file. It must fit into the buffer; answers its length.
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer);
   // In a directory that exists. After an error, part of the file may be there.
-  Result<> createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd);
+  Result<> createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd, bool syncs = true);
+  // The line broke when the server was asked to sync a file. Some end the connection, since they know no such request.
+  bool hasEndedAtSync() const { return hasEndedAtSync_; }
   Result<> renameItemAtPath(const std::string& path, const std::string& toPath);  // many servers replace no file
   // Removing what is missing succeeds. A directory must be empty.
   Result<> removeFileAtPath(const std::string& path);
@@ -101,6 +103,7 @@ class SFTPServerImpl final {
   Descriptor socket_;
   LIBSSH2_SESSION* session_ = nullptr;
   LIBSSH2_SFTP* sftp_ = nullptr;
+  bool hasEndedAtSync_ = false;
 };
 
 }  // namespace kiv

@@ -69,13 +69,24 @@ TEST(SFTPServerImpl, RefusesAChangedHostKeyUntilItIsAccepted) {
   const auto refused = SFTPServerImpl::connect(login);
   EXPECT_EQ(refused.error().code(), -30);
   EXPECT_THAT(refused.error().description(),
-              testing::MatchesRegex("Fingerprint for " + login.hostname + " has changed from [0-9a-f]+ to [0-9a-f]+"));
+              testing::MatchesRegex("Fingerprint for " + login.hostname +
+                                    " has changed from [0-9a-f]+ to [0-9a-f]+.*acceptFingerprint.*"));
   EXPECT_EQ(contentsOfFile(path), first);
   EXPECT_TRUE(SFTPServerImpl::connect(login, true));
   EXPECT_EQ(outcome(login), "connected");
 
   server.makeHostKey("rsa");
   EXPECT_THAT(outcome(login), HasSubstr("give the server an Ed25519 or ECDSA key"));
+}
+
+TEST(SFTPServerImpl, SaysWhatTheServerMustAllow) {
+  for (const auto& [option, advice] :
+       {std::pair("MACs hmac-sha2-256-etm@openssh.com,hmac-sha2-512-etm@openssh.com", "hmac-sha2-256"),
+        std::pair("Ciphers aes256-gcm@openssh.com,chacha20-poly1305@openssh.com", "aes256-ctr")}) {
+    TestSFTPServer server;
+    server.set(option);
+    EXPECT_THAT(outcome(server.login()), testing::AllOf(HasSubstr(advice), testing::Not(HasSubstr("RSA"))));
+  }
 }
 
 TEST(SFTPServerImpl, SaysWhyItCantConnect) {

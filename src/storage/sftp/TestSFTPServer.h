@@ -119,6 +119,21 @@ class TestSFTPServer final {
   // How many more pieces reach the server before the line breaks, once. A request that nothing follows is one piece.
   std::atomic<int64_t> piecesUntilCut = std::numeric_limits<int64_t>::max();
 
+  // For later connections: the server ends them when it is asked to sync a file.
+  void breakOffAtSync() {
+    write("relay.py", R"(import os, struct, subprocess, sys
+server = subprocess.Popen(["/usr/lib/openssh/sftp-server"], stdin=subprocess.PIPE)
+while length := sys.stdin.buffer.read(4):
+    packet = sys.stdin.buffer.read(*struct.unpack(">I", length))
+    if packet.startswith(b"\xc8") and b"fsync@" in packet[:20]:
+        server.kill()
+        os.kill(os.getppid(), 9)
+    server.stdin.write(length + packet)
+    server.stdin.flush()
+)");
+    set(fmt::format("ForceCommand exec /usr/bin/python3 {}/relay.py", directory_));
+  }
+
   void cut() {
     const std::lock_guard lock(mutex_);
     for (auto& connection : connections_) connection.cut();
