@@ -120,13 +120,21 @@ Result<bool> BackupSetWriter::isStored(const std::string& relativePath, OpDelega
   return true;
 }
 
+// A check that was stopped, or for which the storage location couldn't be reached, says nothing about the object.
+static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  if (error.isTransientError() && !error.isRefusalByS3()) return fail(error);
+  return {};
+}
+
 // A copy that the set has and that may be relied on.
 Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& blobIdentifier, ByteView blob,
                                                              const std::string& storageClass, BufferSet& buffers,
                                                              OpDelegate* opDelegate) {
   const auto isGood = [&](const BlobLoc& blobLoc, const std::optional<std::string>& itemChecksum) -> Result<bool> {
-    if (validateBlobLoc(blobLoc, blob, storageClass, itemChecksum, buffers, opDelegate)) return true;
-    TRY(shouldContinue(opDelegate));  // a stopped check says nothing about the object
+    const auto valid = validateBlobLoc(blobLoc, blob, storageClass, itemChecksum, buffers, opDelegate);
+    if (valid) return true;
+    TRY(checkWasMade(valid.error(), opDelegate));
     LOG_INFO("replacing invalid object {}", blobLoc.description());
     return false;
   };
@@ -200,7 +208,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingTree(const std::string& 
     if (!validate_) return blobLoc;
     const auto valid = readBack(*blobLoc, true, buffers, opDelegate);
     if (valid) return blobLoc;
-    TRY(shouldContinue(opDelegate));
+    TRY(checkWasMade(valid.error(), opDelegate));
     LOG_INFO("replacing invalid tree {}: {}", blobLoc->description(), valid.error());
     if (const auto marked = index_.setValidForTreeWithBlobLoc(false, *blobLoc); !marked)
       LOG_ERROR("error setting tree valid=false: {}", marked.error());

@@ -234,6 +234,25 @@ TEST_F(BackupSetWriterValidationTest, AnObjectThatCouldNotBeCheckedMayStillBeRef
   EXPECT_EQ(putTree("file", unchanged).blobIdentifier.size(), 64);
 }
 
+TEST_F(BackupSetWriterValidationTest, AnObjectIsNotDamagedBecauseTheLineIsDown) {
+  const Node node{.itemSize = 1};
+  const auto blob = put("small").value().blobLoc, standalone = put(large_).value().blobLoc;
+  const auto tree = putTree("file", node);
+  storeAndValidate();
+  const Tree sameTree({{"file", std::make_shared<const Node>(node)}});
+  fs_->beforeRead = [](std::string_view request, auto&) -> Result<> {
+    if (request == "item") return {};
+    return fail(kURLErrorDomain, -1005, "line dropped");
+  };
+  EXPECT_FALSE(put("small"));
+  EXPECT_FALSE(put(large_));
+  EXPECT_FALSE(writer_->putTree(sameTree, "A", buffers_, {}));
+  fs_->beforeRead = nullptr;
+  EXPECT_EQ(put("small").value().blobLoc, blob);
+  EXPECT_EQ(put(large_).value().blobLoc, standalone);
+  EXPECT_EQ(putTree("file", node), tree);
+}
+
 TEST_F(BackupSetWriterValidationTest, ComputesTheChecksumsOfAllProviders) {
   const std::string path = *put(large_).value().blobLoc.relativePath;
   storeAndValidate();
