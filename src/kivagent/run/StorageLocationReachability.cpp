@@ -26,10 +26,19 @@ Result<> hostReachable(const std::string& url) {
   return {};
 }
 
+// Who wants to know whether a server is there doesn't wait until it is.
+struct Question final : OpDelegate {
+  explicit Question(OpDelegate* asker) : asker(asker) {}
+  Result<> opShouldContinue() override { return shouldContinue(asker); }
+  bool isAwaited() const override { return true; }
+  OpDelegate* asker;
+};
+
 // Asks the server for the location's own folder; whether there is one already is not the question.
 Result<> canConnect(StorageLocation location, const StorageServices& services, OpDelegate* opDelegate) {
-  const auto slfs = TRY(StorageLocationFS::open(location, services, opDelegate));
-  TRY(slfs.itemExistsAtRelativePath("/", opDelegate));
+  Question question(opDelegate);
+  const auto slfs = TRY(StorageLocationFS::open(location, services, &question));
+  TRY(slfs.itemExistsAtRelativePath("/", &question));
   return {};
 }
 

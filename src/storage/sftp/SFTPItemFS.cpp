@@ -11,7 +11,8 @@ namespace kiv {
 namespace {
 
 const std::string kAsidePrefix = ".kivold-";
-constexpr int kMaxAttempts = 6;
+// In units of the first pause, which is a second.
+constexpr int kLongestPause = 60, kAllPauses = 600, kAllPausesIfAwaited = 10;
 
 std::string asidePath(const std::string& path) {
   return stringByAppendingPathComponent(stringByDeletingLastPathComponent(path),
@@ -36,7 +37,9 @@ template <class Step>
 std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::perform(std::string_view name, const std::string& path,
                                                                 OpDelegate* opDelegate, Step step) {
   TRY(shouldContinue(opDelegate));
-  for (int attempt = 1;; ++attempt) {
+  const auto longestWait = pause_ * (isAwaited(opDelegate) ? kAllPausesIfAwaited : kAllPauses);
+  auto waited = std::chrono::milliseconds(0);
+  for (auto pause = pause_;; pause = std::min(2 * pause, kLongestPause * pause_)) {
     const auto once = [&]() -> std::invoke_result_t<Step, SFTPServerImpl&> {
       auto server = TRY(servers_.acquireSFTPServer(login_, opDelegate));
       auto result = step(*server);
@@ -45,13 +48,16 @@ std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::perform(std::string_view
     };
     auto result = once();
     if (result) return result;
-    if (!opDelegate || attempt == kMaxAttempts || !result.error().isTransientError()) {
+    waited += pause;
+    if (!opDelegate || waited > longestWait || !result.error().isTransientError()) {
       LOG_DEBUG("{}({}) not retrying: {}", name, path, result.error());
       return result;
     }
+    LOG_DEBUG("{}({}) retrying in {} ms: {}", name, path, pause.count(), result.error());
+    using Clock = std::chrono::steady_clock;
     TRY(opDelegate->opShouldContinue());
-    LOG_DEBUG("{}({}) retrying: {}", name, path, result.error());
-    std::this_thread::sleep_for(pause_);
+    for (const auto end = Clock::now() + pause; Clock::now() < end; TRY(opDelegate->opShouldContinue()))
+      std::this_thread::sleep_until(std::min(end, Clock::now() + std::chrono::milliseconds(500)));
   }
 }
 

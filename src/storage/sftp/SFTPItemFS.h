@@ -13,7 +13,7 @@
 namespace kiv {
 
 // Objects on an SFTP server, by absolute path. Each operation has a connection of its own, and while the op delegate
-// agrees it is tried up to six times when the line fails.
+// agrees it is tried again when the line fails, for up to ten minutes.
 //
 // A new object is written in the temporary directory and moved into place. Most servers replace no file in doing so:
 // then the old one is moved aside first, within its directory, and removed at last. If that is cut off, who finds the

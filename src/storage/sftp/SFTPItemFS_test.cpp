@@ -95,6 +95,20 @@ TEST_F(SFTPItemFSTest, SurvivesKilledSessionsAndCutLines) {
   EXPECT_EQ(fs_.itemAtPath(at("other"), nullptr).error().code(), -2);
 }
 
+TEST_F(SFTPItemFSTest, WaitsForAServerThatIsAwayUnlessSomebodyWaitsForTheAnswer) {
+  struct : OpDelegate {
+    Result<> opShouldContinue() override { return {}; }
+    bool isAwaited() const override { return true; }
+  } client;
+  server_.isAway = true;
+  EXPECT_FALSE(create(bytesOf("x"), at("object"), nullptr, &client));
+  const std::jthread restart([&] {
+    std::this_thread::sleep_for(milliseconds(500));
+    server_.isAway = false;
+  });
+  EXPECT_TRUE(create(bytesOf("x"), at("object"), nullptr, &patient_));
+}
+
 TEST_F(SFTPItemFSTest, DoesWithoutSyncWhereThatEndsTheConnection) {
   server_.breakOffAtSync();
   for (const std::string name : {"first", "second"})

@@ -65,6 +65,7 @@ class TestSFTPServer final {
       for (;;) {
         Descriptor client(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!client) return;
+        if (isAway) continue;
         const int on = 1;
         ::setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         const std::lock_guard lock(mutex_);
@@ -114,6 +115,7 @@ class TestSFTPServer final {
 
   std::atomic<std::chrono::microseconds> delay = std::chrono::microseconds(0);  // each way
   std::atomic<bool> isStalled = false;                                          // nothing gets through
+  std::atomic<bool> isAway = false;                                             // new connections end at once
   std::atomic<size_t> bytesPerSecond = 0;                                       // towards the server; 0: no limit
   std::atomic<uint64_t> bytesSent = 0;                                          // by the server
   // How many more pieces reach the server before the line breaks, once. A request that nothing follows is one piece.
