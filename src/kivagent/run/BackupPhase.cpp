@@ -235,6 +235,7 @@ void backUp(Run& run, PreparedRun& prepared) {
     if (prepared.plan.objectLockDays)
       if (const auto extended = extendObjectLocks(run, prepared); !extended) run.errors.errorOccurred(extended.error());
     saveLastCompleteBackupStats(run, prepared);
+    if (run.validates()) saveValidation(run);
     if (!run.validates()) writeTotals(run);
     uploadStats(run, prepared);
   }

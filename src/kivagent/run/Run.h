@@ -88,6 +88,7 @@ struct Run {
   ActivityLogger log;
   RunErrors errors;
   bool isFirstSessionOfPlan = false;  // on this computer
+  bool lastSessionWasBrokenOff = false;
   ChangedDirSet changes;              // since the plan's last run; complete before the workers start
   NameCache names;
   DatalessFileEvictor evictor{agent.evicterProgram};

@@ -26,6 +26,7 @@ bool mayValidateByItself(const Run& run) {
 void saveSessionStart(Run& run, Date date) {
   change(run, [&](PlanLasts& lasts) {
     run.isFirstSessionOfPlan = !lasts.lastSessionStartDate;
+    run.lastSessionWasBrokenOff = lasts.lastSessionStartDate > lasts.lastSessionEndDate;
     if (run.request.backsUp()) lasts.lastSessionStartDate = date;
   });
 }
@@ -34,11 +35,16 @@ void chooseValidation(Run& run, Date date) {
   if (!run.request.backsUp()) return;
   change(run, [&](PlanLasts& lasts) {
     auto& lastValidation = lasts.lastBackUpAndValidateSessionStartDate;
-    if (lastValidation && *lastValidation + kValidationInterval <= date && mayValidateByItself(run))
+    if (lastValidation && *lastValidation + kValidationInterval <= date && !run.lastSessionWasBrokenOff &&
+        mayValidateByItself(run))
       run.progress.validating = true;
     // One in the future was written while the clock was wrong.
-    if (!lastValidation || *lastValidation > date || run.validates()) lastValidation = date;
+    if (!lastValidation || *lastValidation > date) lastValidation = date;
   });
+}
+
+void saveValidation(Run& run) {
+  change(run, [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = run.startDate; });
 }
 
 void saveSessionEnd(Run& run, Date date, bool hadErrors) {

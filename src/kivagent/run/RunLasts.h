@@ -12,8 +12,10 @@ void saveSessionStart(Run& run, Date date);
 void saveSessionEnd(Run& run, Date date, bool hadErrors);
 
 // Once a month, a session that has reached its storage location also validates what is stored, where that costs nothing
-// but time.
+// but time. A validation that was broken off is due again, but only after a session that came to its end: one that
+// takes longer than the computer is ever on must not keep backups from being completed.
 void chooseValidation(Run& run, Date date);
+void saveValidation(Run& run);  // all is read
 
 // When all folders were last backed up, and how much there is in them.
 void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared);

@@ -32,15 +32,15 @@ TEST_F(RunLasts, ValidateOnceAMonthWhereThatIsCheap) {
     seconds since;
     Json schedule;
     RunRequest::Mode mode;
-    bool validates, movesDate;
+    bool validates;
   };
-  for (const auto& [provider, since, schedule, mode, validates, movesDate] :
-       std::vector<Case>{{"sftp", days(30), {}, RunRequest::kBackup, true, true},
-                         {"sftp", days(30) - seconds(1), {}, RunRequest::kBackup, false, false},
-                         {"aws", days(60), {}, RunRequest::kBackup, false, false},
-                         {"folder", days(60), {{"backUpAndValidate", false}}, RunRequest::kBackup, false, false},
-                         {"aws", days(1), {}, RunRequest::kValidate, true, true},
-                         {"folder", days(60), {}, RunRequest::kCleanupOnly, false, false}}) {
+  for (const auto& [provider, since, schedule, mode, validates] :
+       std::vector<Case>{{"sftp", days(30), {}, RunRequest::kBackup, true},
+                         {"sftp", days(30) - seconds(1), {}, RunRequest::kBackup, false},
+                         {"aws", days(60), {}, RunRequest::kBackup, false},
+                         {"folder", days(60), {{"backUpAndValidate", false}}, RunRequest::kBackup, false},
+                         {"aws", days(1), {}, RunRequest::kValidate, true},
+                         {"folder", days(60), {}, RunRequest::kCleanupOnly, false}}) {
     SCOPED_TRACE(provider);
     request.storageLocation.providerType = provider;
     request.plan.scheduleJSON = schedule;
@@ -50,11 +50,28 @@ TEST_F(RunLasts, ValidateOnceAMonthWhereThatIsCheap) {
     ASSERT_TRUE(lastsStore.change(
         run.planDbId(), [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = now_ - since; }));
     saveSessionStart(run, now_);
-    EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, now_ - since);  // its storage location may be away
     chooseValidation(run, now_);
     EXPECT_EQ(run.validates(), validates);
-    EXPECT_EQ(lasts().lastBackUpAndValidateSessionStartDate, movesDate ? now_ : now_ - since);
     EXPECT_EQ(lasts().lastSessionStartDate, now_);
+    saveSessionEnd(run, now_, false);
+  }
+}
+
+TEST_F(RunLasts, ABrokenOffValidationIsDueAgainAfterABackup) {
+  request.storageLocation.providerType = "sftp";
+  enum End { kBrokenOff, kComplete };
+  ASSERT_TRUE(lastsStore.change(
+      run().planDbId(), [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = now_ - days(31); }));
+  Date date = now_ - days(1);
+  for (const auto& [end, validates] : {std::pair(kBrokenOff, true), std::pair(kComplete, false),
+                                       std::pair(kComplete, true), std::pair(kComplete, false)}) {
+    kiv::Run run(request, this->run().agent);
+    saveSessionStart(run, date);
+    chooseValidation(run, date);
+    EXPECT_EQ(run.validates(), validates);
+    if (end == kComplete && run.validates()) saveValidation(run);
+    if (end == kComplete) saveSessionEnd(run, date, false);
+    date += seconds(10);
   }
 }
 
