@@ -10,19 +10,25 @@
 namespace kiv {
 namespace {
 
-TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
+class SFTPBackup : public testing::Test {
+ protected:
+  SFTPBackup() {
+    registerSFTPLocations(runs.registry, servers);
+    const SFTPLogin login = server.loginAsSelf();
+    runs.storageLocation.providerType = "sftp";
+    runs.storageLocation.hostname = login.hostname;
+    runs.storageLocation.port = login.port;
+    runs.storageLocation.username = login.username;
+    runs.storageLocation.privateKeyPath = login.privateKeyPath;
+    runs.storageLocation.path = std::filesystem::path(runs.setDirectory()).parent_path();
+  }
+
   TestSFTPServer server;
   SFTPServerFactory servers;
   TestRuns runs;
-  registerSFTPLocations(runs.registry, servers);
-  const SFTPLogin login = server.loginAsSelf();
-  runs.storageLocation.providerType = "sftp";
-  runs.storageLocation.hostname = login.hostname;
-  runs.storageLocation.port = login.port;
-  runs.storageLocation.username = login.username;
-  runs.storageLocation.privateKeyPath = login.privateKeyPath;
-  runs.storageLocation.path = std::filesystem::path(runs.setDirectory()).parent_path();
+};
 
+TEST_F(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
   for (const size_t size : {10, 5'000, 20'000'000})
     ASSERT_TRUE(
         writeCopyAtomically(fmt::format("{}/{}", runs.source(), size), dataWithRandomBytesOfLength(size), 0644));
@@ -54,6 +60,17 @@ TEST(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
   Task diff("/usr/bin/diff", {"-r", runs.source(), restored});
   ASSERT_TRUE(diff.execute());
   EXPECT_EQ(diff.exitCode(), 0) << textOf(diff.stdoutData()) << textOf(diff.stderrData());
+}
+
+// Also when only one of the threads has something to send.
+TEST_F(SFTPBackup, UsesAllOfTheTransferLimit) {
+  ASSERT_TRUE(writeCopyAtomically(runs.source() + "/file", dataWithRandomBytesOfLength(21'000'000), 0644));
+  runs.plan.transferRateJSON = {{"enabled", true}, {"scheduleType", "Always"}, {"maxKBPS", 10'000}};
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(runs.run().errorCount, 0);
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+  EXPECT_GT(time.count(), 2);
+  EXPECT_LT(time.count(), 7);
 }
 
 }  // namespace

@@ -1,31 +1,33 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "core/http/DataTransferDelegate.h"
 
 namespace kiv {
 
-// Paces one sender that transmits in pieces. One that was slower than its limit may catch up.
+// Paces all who send under one limit. Who was slower may catch up, by a second at most. Any thread.
 class ConnectionSleeper final {
  public:
+  // To be called after each piece.
   void sleepWithBytesTransmittedThisTime(uint64_t count, const HTTPThrottle& throttle) {
-    const auto now = Clock::now();
     const uint64_t rate = throttle.bytesPerSecond();
-    if (!rate || !due_) {
-      due_ = now;
-      return;
-    }
-    // When the piece ends at the limited rate, counted from the end of the one before.
-    *due_ += std::chrono::duration_cast<Clock::duration>(
-        std::chrono::duration<double>(static_cast<double>(count) / static_cast<double>(rate)));
-    std::this_thread::sleep_until(*due_);
+    if (!rate) return;
+    const std::chrono::duration<double> time(static_cast<double>(count) / static_cast<double>(rate));
+    std::unique_lock lock(mutex_);
+    due_ = std::max(due_, Clock::now() - std::chrono::seconds(1)) + std::chrono::duration_cast<Clock::duration>(time);
+    const auto due = due_;
+    lock.unlock();
+    std::this_thread::sleep_until(due);
   }
 
  private:
   using Clock = std::chrono::steady_clock;
-  std::optional<Clock::time_point> due_;
+  std::mutex mutex_;                      // guards due_
+  Clock::time_point due_ = Clock::now();  // when all that was sent has taken the time that it should
 };
 
 }  // namespace kiv

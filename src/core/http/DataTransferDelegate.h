@@ -16,11 +16,12 @@ struct HTTPThrottle {
   uint64_t bytesPerSecond() const { return throttleType == 2 ? throttleKBPS * 1000 : 0; }  // 0: no limit
 };
 
-// Follows one transfer and gives its limit. An error from it ends the transfer with that error. It may be absent
-// wherever it is passed.
+// Follows one transfer and keeps it to its limit: when it hears what was sent, it lets the sender wait. An error from
+// it ends the transfer with that error. It may be absent wherever it is passed.
 class DataTransferDelegate {
  public:
   virtual ~DataTransferDelegate() = default;
+  // To be asked first; who doesn't is not limited. Under a limit, pieces take at most a tenth of a second.
   virtual std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() = 0;
   virtual Result<> dataTransferShouldContinue() = 0;
   virtual Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) = 0;

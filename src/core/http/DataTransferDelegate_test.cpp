@@ -24,7 +24,6 @@ TEST(ConnectionSleeper, KeepsToTheLimit) {
   const HTTPThrottle limit{.throttleType = 2, .throttleKBPS = 1000};
   const auto start = Clock::now();
   ConnectionSleeper sleeper;
-  sleeper.sleepWithBytesTransmittedThisTime(1'000'000'000, limit);  // the first only starts the clock
   std::this_thread::sleep_for(milliseconds(40));
   sleeper.sleepWithBytesTransmittedThisTime(100'000, limit);
   EXPECT_GE(Clock::now() - start, milliseconds(100));
@@ -32,6 +31,14 @@ TEST(ConnectionSleeper, KeepsToTheLimit) {
   sleeper.sleepWithBytesTransmittedThisTime(100'000, limit);
   sleeper.sleepWithBytesTransmittedThisTime(100'000, limit);
   EXPECT_GE(Clock::now() - start, milliseconds(300));
+
+  ConnectionSleeper shared;
+  const auto second = Clock::now();
+  {
+    const std::jthread other([&] { shared.sleepWithBytesTransmittedThisTime(100'000, limit); });
+    for (int i = 0; i < 4; ++i) shared.sleepWithBytesTransmittedThisTime(100'000, limit);
+  }
+  EXPECT_GE(Clock::now() - second, milliseconds(500));
 
   for (const HTTPThrottle none : {HTTPThrottle{2, 0}, HTTPThrottle{1, 1}})
     sleeper.sleepWithBytesTransmittedThisTime(1'000'000'000, none);

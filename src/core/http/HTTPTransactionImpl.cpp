@@ -226,15 +226,8 @@ class URLTask {
     return appended.has_value();
   }
 
-  // With a limit, a piece is at most a tenth of a second's worth, and the next one waits.
   size_t readBody(char* into, size_t maxLength) {
-    const auto now = Clock::now();
-    if (bytesPerSecond_) {
-      maxLength = std::min<uint64_t>(maxLength, bytesPerSecond_ / 10);
-      const std::chrono::duration<double> wanted(2.0 * static_cast<double>(lastReadLength_) /
-                                                 static_cast<double>(bytesPerSecond_));
-      std::this_thread::sleep_for(wanted - (now - lastReadTime_));
-    }
+    if (bytesPerSecond_) maxLength = std::min<uint64_t>(maxLength, bytesPerSecond_ / 10);
     ByteView piece;
     size_t begin = 0;
     for (const ByteView part : {body_.head, body_.content, body_.tail}) {
@@ -247,8 +240,6 @@ class URLTask {
     piece = piece.first(std::min(maxLength, piece.size()));
     std::ranges::copy(piece, into);
     bodyOffset_ += piece.size();
-    lastReadTime_ = now;
-    lastReadLength_ = piece.size();
     return piece.size();
   }
 
@@ -304,8 +295,6 @@ class URLTask {
   size_t headerBytes_ = 0;
   std::optional<Error> error_;  // why the request was broken off
   size_t bodyOffset_ = 0;
-  Clock::time_point lastReadTime_;
-  size_t lastReadLength_ = 0;
   Clock::time_point lastProgress_ = Clock::now(), lastQuestion_ = lastProgress_;  // to the delegate
   curl_off_t received_ = 0;
   curl_off_t sent_ = 0;

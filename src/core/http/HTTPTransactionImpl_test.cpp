@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "core/base/ZoLog.h"
+#include "core/http/SimpleDTD.h"
 #include "core/http/TestHTTPServer.h"
 
 namespace kiv {
@@ -15,7 +16,7 @@ using std::chrono::milliseconds;
 using Clock = std::chrono::steady_clock;
 
 struct RecordingDelegate final : DataTransferDelegate {
-  std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() override { return throttle; }
+  std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() override { return {}; }
   Result<> dataTransferShouldContinue() override { return shouldContinue; }
   Result<> dataTransferDidUploadBytes(uint64_t count) override {
     uploaded += count;
@@ -31,7 +32,6 @@ struct RecordingDelegate final : DataTransferDelegate {
   }
 
   Result<> shouldContinue;
-  std::optional<HTTPThrottle> throttle;
   uint64_t limit = UINT64_MAX;
   uint64_t uploaded = 0;
   int restarts = 0;
@@ -208,12 +208,12 @@ TEST(HTTPTransactionImpl, ThrottlesUploads) {
   TestHTTPServer server([](const TestHTTPRequest&) { return TestHTTPResponse{}; });
   const std::string body(100'000, 'x');
   WriteBuffer reply;
-  RecordingDelegate delegate;
-  delegate.throttle = HTTPThrottle{.throttleType = 2, .throttleKBPS = 100};
+  SimpleDTD delegate(nullptr, HTTPThrottle{.throttleType = 2, .throttleKBPS = 100});
   const auto start = Clock::now();
   HTTPTransactionImpl transaction(server.url(), "PUT", reply);
   ASSERT_TRUE(transaction.executeTransaction(bytesOf(body), &delegate));
   EXPECT_GE(Clock::now() - start, milliseconds(900));
+  EXPECT_LT(Clock::now() - start, milliseconds(1700));
   EXPECT_EQ(server.requests().at(0).body, body);
 }
 

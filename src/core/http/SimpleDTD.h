@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/http/DataTransferDelegate.h"
+#include "core/http/ConnectionSleeper.h"
 
 namespace kiv {
 
@@ -12,13 +12,17 @@ class SimpleDTD final : public DataTransferDelegate {
 
   std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() override { return throttle_; }
   Result<> dataTransferShouldContinue() override { return shouldContinue(opDelegate_); }
-  Result<> dataTransferDidUploadBytes(uint64_t) override { return shouldContinue(opDelegate_); }
+  Result<> dataTransferDidUploadBytes(uint64_t count) override {
+    if (throttle_) sleeper_.sleepWithBytesTransmittedThisTime(count, *throttle_);
+    return shouldContinue(opDelegate_);
+  }
   void dataTransferDidRestart() override {}
   void dataTransferDidCompleteWithError(const Error*) override {}
 
  private:
   OpDelegate* opDelegate_;
   std::optional<HTTPThrottle> throttle_;
+  ConnectionSleeper sleeper_;
 };
 
 }  // namespace kiv

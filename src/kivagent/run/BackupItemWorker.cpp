@@ -13,8 +13,7 @@ BackupItemWorker::BackupItemWorker(BackupPass& pass, size_t number)
       uploadOptions_(pass.prepared.uploadOptions(&transfer_, &pass.run.control)),
       iterationsBetweenSleeps_(pass.prepared.plan.iterationsBetweenSleeps(pass.run.request.cpuUsageFactor)) {}
 
-void BackupItemWorker::run(const std::stop_token& stop, size_t workerCount) {
-  transfer_.setThreadCount(workerCount);
+void BackupItemWorker::run(const std::stop_token& stop) {
   const RunControl& control = runState().control;
   while (control.waitWhilePaused(stop)) {
     if (!pass_.freeSpace.isEnough()) return pass_.stack.finish();

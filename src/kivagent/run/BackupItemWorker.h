@@ -17,8 +17,8 @@ class BackupItemWorker final {
  public:
   BackupItemWorker(BackupPass& pass, size_t number);
 
-  // Works beside as many others until there is nothing left, or until the stop: then it finishes the item in hand.
-  void run(const std::stop_token& stop, size_t workerCount);
+  // Works until there is nothing left, or until the stop: then it finishes the item in hand.
+  void run(const std::stop_token& stop);
 
   BackupPass& pass() { return pass_; }
   Run& runState() { return pass_.run; }

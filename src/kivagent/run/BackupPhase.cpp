@@ -45,7 +45,7 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
   std::vector<std::jthread> threads;
   for (size_t i = 0; i < count; ++i) {
     auto thread = threadIfAllowed([&, i] {
-      const auto worked = withinMemory([&] { workers[i]->run(stop.get_token(), count); });
+      const auto worked = withinMemory([&] { workers[i]->run(stop.get_token()); });
       if (worked) return;
       pass.run.errors.errorOccurred(worked.error());
       pass.run.control.giveUp(worked.error().description());

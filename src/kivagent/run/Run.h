@@ -6,6 +6,7 @@
 
 #include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "core/base/ServiceSettings.h"
+#include "core/http/ConnectionSleeper.h"
 #include "kivagent/activity/ActivityLogger.h"
 #include "kivagent/activity/BackupSetLocks.h"
 #include "kivagent/activity/KivServerDelegate.h"
@@ -87,6 +88,7 @@ struct Run {
   RunProgress progress;
   ActivityLogger log;
   RunErrors errors;
+  ConnectionSleeper sleeper;          // of all uploads, which share the plan's limit
   bool isFirstSessionOfPlan = false;  // on this computer
   bool lastSessionWasBrokenOff = false;
   ChangedDirSet changes;              // since the plan's last run; complete before the workers start

@@ -15,7 +15,6 @@
 #include "core/base/Utf8.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Encoding.h"
-#include "core/http/ConnectionSleeper.h"
 #include "core/io/Files.h"
 #include "storage/LongestObject.h"
 
@@ -458,8 +457,6 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
 
   const HTTPThrottle throttle = (dtd ? dtd->dataTransferDelegateHTTPThrottle() : std::nullopt).value_or(HTTPThrottle());
   const size_t pieceSize = throttle.bytesPerSecond() ? throttle.bytesPerSecond() / 10 : kWriteSize;
-  ConnectionSleeper sleeper;
-  sleeper.sleepWithBytesTransmittedThisTime(0, throttle);
   while (!contents.empty()) {
     const ByteView piece = contents.first(std::min(contents.size(), pieceSize));
     // Some of what was not yet accepted is on its way already: the next call must go on right after the accepted bytes.
@@ -469,7 +466,6 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
     if (count == 0) return fail(errorDomain, -1, fmt::format("sftp write({}): the server takes no more bytes", path));
     contents = contents.subspan(static_cast<size_t>(count));
     if (dtd) TRY(dtd->dataTransferDidUploadBytes(static_cast<uint64_t>(count)));
-    sleeper.sleepWithBytesTransmittedThisTime(static_cast<uint64_t>(count), throttle);
   }
 
   // Once the file is in place it counts as stored, whatever happens to the server's power.
