@@ -74,6 +74,32 @@ TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
   EXPECT_EQ(count("unpacked_blobs"), 0);
 }
 
+// Each hour brings a message to a folder with many, and a new folder that stays.
+TEST_F(BackupSetCleanerTest, KeepsNoOldListingsOfALargeFolder) {
+  std::vector<Tree::Child> messages, folders;
+  uint64_t listingLength = 0;
+  std::optional<BackupRecord> last;
+  for (int hour = 0; hour < 24; ++hour) {
+    do messages.push_back({std::to_string(messages.size()), std::make_shared<const Node>()});
+    while (messages.size() < 5000);
+    const BlobLoc listing = writer_->putTree(Tree(messages), "A", buffers_, {}).value();
+    listingLength = listing.length;
+    folders.push_back({std::to_string(hour),
+                       std::make_shared<const Node>(Node{.treeBlobLoc = putTree(fmt::format("file {}", hour), {})})});
+    auto all = folders;
+    all.push_back({"messages", std::make_shared<const Node>(Node{.treeBlobLoc = listing})});
+    const auto next = record(writer_->putTree(Tree(all), "A", buffers_, {}).value(), hour);
+    ASSERT_TRUE(writer_->putBackupRecord(next, {}));
+    if (last) ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(last->relativePath(), nullptr));
+    ASSERT_TRUE(clean());
+    last = next;
+  }
+  uint64_t stored = 0;
+  for (const auto& [path, contents] : fs_->files)
+    if (path.starts_with(at("treepacks/"))) stored += contents.size();
+  EXPECT_LT(stored, 4 * listingLength);
+}
+
 TEST_F(BackupSetCleanerTest, SparesTheDataOfRecordsThatTheIndexLacks) {
   putRecord(1);
   const auto before = files();

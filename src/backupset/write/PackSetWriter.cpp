@@ -9,8 +9,11 @@
 namespace kiv {
 
 // By kind. A pack is full when it is longer than this, so it exceeds it by up to one object.
-static constexpr std::array<uint64_t, 3> kThresholds = {5'000'000, 40'000'000, 4'000'000};
+static constexpr std::array<uint64_t, 4> kThresholds = {5'000'000, 40'000'000, 4'000'000, 4'000'000};
 static constexpr uint64_t kLongestBlob = 45'000'000;
+// The listing of a large folder changes with nearly every backup. In a pack with short ones, which are needed for
+// months, each of its versions would stay as long as they do.
+static constexpr uint64_t kLongestShortTree = 10'000;
 
 std::optional<Date> UploadOptions::lockUntil() const {
   if (!objectLockDays) return {};
@@ -57,7 +60,8 @@ Result<BlobLoc> PackSetWriter::addLZ4CompressedTree(const Tree& tree, ByteView o
                                                     const std::string& blobIdentifier, const UploadOptions& options) {
   auto references = TRY(index_.referencesOfTree(tree, storageClass_));
   Lock lock(mutex_);
-  Pack& pack = *TRY(fillingPack(lock, kTrees, options));
+  const Kind kind = object.size() > kLongestShortTree ? kLongTrees : kTrees;
+  Pack& pack = *TRY(fillingPack(lock, kind, options));
   if (const auto found = pack.treeBlobLocsByBlobIdentifier.find(blobIdentifier);
       found != pack.treeBlobLocsByBlobIdentifier.end())
     return found->second;
@@ -67,7 +71,7 @@ Result<BlobLoc> PackSetWriter::addLZ4CompressedTree(const Tree& tree, ByteView o
   TRY(index_.insertTree(blobLoc, pack.packFileDbId, std::move(references)));
   pack.treeBlobLocsByBlobIdentifier.emplace(blobIdentifier, blobLoc);
   // A tree is of no use before its blobs are stored.
-  if (pack.length > kThresholds[kTrees]) TRY(commit(lock, options));
+  if (pack.length > kThresholds[kind]) TRY(commit(lock, options));
   return blobLoc;
 }
 
@@ -77,7 +81,7 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
       TRY(advanceOldest(lock, options));
       continue;  // others may have begun the pack meanwhile
     }
-    const std::string directory = kind == kTrees        ? paths_.treePacks()
+    const std::string directory = isOfTrees(kind)       ? paths_.treePacks()
                                   : kind == kLargeBlobs ? paths_.largeBlobPacks()
                                                         : paths_.blobPacks();
     const std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
@@ -85,7 +89,7 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
         TRY(index_.insertUncommittedPackFileWithRelativePath(relativePath, kind == kLargeBlobs, storageClassOf(kind)));
     auto pack = std::make_unique<Pack>(kind, relativePath, packFileDbId);
     // Blobs are copied without the lock, so the buffer can't move any more.
-    if (kind != kTrees) TRY(pack->buffer.growToAtLeast(kThresholds[kind] + kLongestBlob));
+    if (!isOfTrees(kind)) TRY(pack->buffer.growToAtLeast(kThresholds[kind] + kLongestBlob));
     filling_[kind] = std::move(pack);
   }
   return filling_[kind].get();
@@ -117,7 +121,7 @@ Result<> PackSetWriter::commitPackFiles(const UploadOptions& options) {
 }
 
 Result<> PackSetWriter::commit(Lock& lock, const UploadOptions& options) {
-  for (const Kind kind : {kBlobs, kLargeBlobs, kTrees})
+  for (const Kind kind : {kBlobs, kLargeBlobs, kTrees, kLongTrees})
     if (filling_[kind]) seal(kind);
   const uint64_t last = sealedCount_;
   while (!sealed_.empty() && sealed_.front()->number <= last) TRY(advanceOldest(lock, options));
@@ -159,14 +163,14 @@ Result<> PackSetWriter::upload(const Pack& pack, const UploadOptions& options) c
                             options.opDelegate);
   };
   const Item item = TRY(pack.kind == kLargeBlobs ? turns_.take(contents.size(), create) : create());
-  if (pack.kind == kTrees && slfs_.cachesPacksLocally())
+  if (isOfTrees(pack.kind) && slfs_.cachesPacksLocally())
     CachedFile(slfs_, backupSetUUID_, relativePath).keepCopy(contents);
   return index_.commitPackFileWithDbId(pack.packFileDbId, item.fileSize, item.checksum, lockUntil);
 }
 
 const std::string& PackSetWriter::storageClassOf(Kind kind) const {
   static const std::string kStandard = "STANDARD";
-  return kind == kTrees ? kStandard : storageClass_;
+  return isOfTrees(kind) ? kStandard : storageClass_;
 }
 
 bool PackSetWriter::holdsPack(const std::string& relativePath) {

@@ -60,7 +60,8 @@ class PackSetWriter final {
   bool holdsPack(const std::string& relativePath);
 
  private:
-  enum Kind { kBlobs, kLargeBlobs, kTrees };  // in the order in which a commit stores them
+  enum Kind { kBlobs, kLargeBlobs, kTrees, kLongTrees };  // in the order in which a commit stores them
+  static constexpr size_t kKinds = 4;
   struct Pack {
     Kind kind;
     Shared<std::string> relativePath;
@@ -76,6 +77,7 @@ class PackSetWriter final {
 
   // These are called with the lock held, and hold it on return.
   Result<Pack*> fillingPack(Lock& lock, Kind kind, const UploadOptions& options);
+  static bool isOfTrees(Kind kind) { return kind == kTrees || kind == kLongTrees; }
   static BlobLoc addPlace(Pack& pack, uint64_t length, const std::string& blobIdentifier);
   Pack& seal(Kind kind);
   Result<> commit(Lock& lock, const UploadOptions& options);
@@ -95,8 +97,8 @@ class PackSetWriter final {
 
   std::mutex mutex_;  // guards all below
   std::condition_variable uploadEnded_, copied_;
-  std::array<std::unique_ptr<Pack>, 3> filling_;  // by kind; null until there is something to put in
-  std::deque<std::unique_ptr<Pack>> sealed_;      // and not stored yet, oldest first
+  std::array<std::unique_ptr<Pack>, kKinds> filling_;  // by kind; null until there is something to put in
+  std::deque<std::unique_ptr<Pack>> sealed_;           // and not stored yet, oldest first
   uint64_t sealedCount_ = 0;
 };
 

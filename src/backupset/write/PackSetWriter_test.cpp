@@ -42,6 +42,7 @@ class PackSetWriterTest : public TestLocation, public TestIndex {
 };
 
 TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
+  constexpr size_t kRest = 20'000;
   struct Case {
     Kind kind;
     size_t threshold;
@@ -52,11 +53,11 @@ TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
         Case{kLargeBlob, 40'000'000, at("largeblobpacks/"), "ONEZONE_IA"},
         Case{kTree, 4'000'000, at("treepacks/"), "STANDARD"}}) {
     fs_->files.clear();
-    const auto first = add(kind, 1, threshold - 10).value();
-    const auto second = add(kind, 2, 10).value();
+    const auto first = add(kind, 1, threshold - kRest).value();
+    const auto second = add(kind, 2, kRest).value();
     EXPECT_THAT(fs_->files, IsEmpty()) << directory;
     EXPECT_TRUE(packs_.holdsPack(*first.relativePath));
-    const auto third = add(kind, 3, 1).value();
+    const auto third = add(kind, 3, kRest).value();
     ASSERT_THAT(fs_->files, SizeIs(1)) << directory;
     EXPECT_FALSE(packs_.holdsPack(*first.relativePath));
 
@@ -64,13 +65,13 @@ TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
     const std::string path = fs_->files.begin()->first;
     EXPECT_TRUE(path.starts_with(directory) && path.size() == directory.size() + 2 + 1 + 34 + 5) << path;
     EXPECT_EQ(*first.relativePath, path);
-    EXPECT_EQ(second.offset, threshold - 10);
+    EXPECT_EQ(second.offset, threshold - kRest);
     EXPECT_EQ(second.isLargePack, kind == kLargeBlob);
-    EXPECT_EQ(stored(first), object(1, threshold - 10));
-    EXPECT_EQ(stored(second), object(2, 10));
-    EXPECT_EQ(stored(third), object(3, 1));
+    EXPECT_EQ(stored(first), object(1, threshold - kRest));
+    EXPECT_EQ(stored(second), object(2, kRest));
+    EXPECT_EQ(stored(third), object(3, kRest));
     EXPECT_EQ(rows("SELECT storage_class, committed, length FROM pack_files ORDER BY id").back(),
-              fmt::format("{}|1|{}", storageClass, threshold + 1));
+              fmt::format("{}|1|{}", storageClass, threshold + kRest));
 
     const auto next = add(kind, 1, 5).value();
     EXPECT_NE(*next.relativePath, path);
