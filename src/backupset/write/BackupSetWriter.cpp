@@ -62,6 +62,28 @@ Result<std::string> BackupSetWriter::blobIdentifierForBytes(ByteView bytes) cons
 
 // --- Blobs ---
 
+// Copies of a file lie side by side, so that workers meet them at the same time. One puts the blob; the others wait,
+// and then find it. Nobody waits for another blob: one that fills a pack up takes as long as the upload.
+class BackupSetWriter::BlobBeingPut {
+ public:
+  BlobBeingPut(BackupSetWriter& writer, const std::string& identifier) : writer_(writer), identifier_(identifier) {
+    std::unique_lock lock(writer_.mutex_);
+    writer_.blobWasPut_.wait(lock, [&] { return writer_.blobsBeingPut_.insert(identifier_).second; });
+  }
+  ~BlobBeingPut() {
+    {
+      const std::lock_guard lock(writer_.mutex_);
+      writer_.blobsBeingPut_.erase(identifier_);
+    }
+    writer_.blobWasPut_.notify_all();
+  }
+  BlobBeingPut(const BlobBeingPut&) = delete;
+
+ private:
+  BackupSetWriter& writer_;
+  const std::string& identifier_;
+};
+
 Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::string_view blobDescription,
                                                           const std::string& backupFolderUUID, BufferSet& buffers,
                                                           const UploadOptions& options,
@@ -70,9 +92,7 @@ Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::st
   std::optional<ByteView> object;
   if (hasVersionOneKeys()) object = TRY(storedForm(blob, buffers));  // their blobs are named by what is stored
   const std::string identifier = TRY(blobIdentifierForBytes(object.value_or(blob)));
-  // Copies of a file lie side by side, so that workers meet them at the same time. One puts the blob; the others wait,
-  // and then find it.
-  const std::lock_guard isPut(blobsBeingPut_[std::hash<std::string>()(identifier) % blobsBeingPut_.size()]);
+  const BlobBeingPut isPut(*this, identifier);
 
   PutBlob result;
   if (auto existing = TRY(existingBlob(identifier, blob, folder.storageClass(), buffers, options.opDelegate))) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <array>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -54,6 +54,7 @@ class BackupSetWriter final {
 
  private:
   using Checksum = std::string (*)(ByteView);
+  class BlobBeingPut;
 
   // What is stored for a plaintext. Lies in the compressed buffer. With the keys of an existing object, the same bytes
   // again.
@@ -94,9 +95,10 @@ class BackupSetWriter final {
   UploadTurns turns_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
-  std::mutex mutex_;                             // guards storedFiles_
-  std::unordered_set<std::string> storedFiles_;  // that were asked for
-  std::array<std::mutex, 1021> blobsBeingPut_;   // by the identifier's hash: few share one
+  std::mutex mutex_;                               // guards all below
+  std::unordered_set<std::string> storedFiles_;    // that were asked for
+  std::unordered_set<std::string> blobsBeingPut_;  // by identifier
+  std::condition_variable blobWasPut_;
 };
 
 }  // namespace kiv

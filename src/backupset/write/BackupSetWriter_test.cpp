@@ -1,5 +1,6 @@
 #include "backupset/write/BackupSetWriter.h"
 
+#include <future>
 #include <thread>
 
 #include "backupset/read/BackupRecordReader.h"
@@ -85,6 +86,29 @@ TEST_F(BackupSetWriterTest, LargeObjectsTakeTurnsUntilTheLineIsKnownToBeFast) {
   patience = 10'000;
   putTwo(20'000'001, 20'000'001);
   EXPECT_TRUE(wentTogether);
+}
+
+// Over a slow line it takes minutes.
+TEST_F(BackupSetWriterTest, PutsOtherBlobsWhileOneGoesUp) {
+  std::promise<void> began, mayEnd;
+  fs_->beforeChange = [&](auto, auto&) -> Result<> {
+    began.set_value();
+    mayEnd.get_future().wait();
+    return {};
+  };
+  auto slow = std::async(std::launch::async, [&] {
+    BufferSet buffers("test");
+    return writer_->putBlob(Bytes(20'000'001), "test", "A", buffers, {}).has_value();
+  });
+  began.get_future().wait();
+  auto others = std::async(std::launch::async, [&] {
+    for (int i = 0; i < 10'000; ++i)
+      if (!put(std::to_string(i))) return false;
+    return true;
+  });
+  EXPECT_EQ(others.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  mayEnd.set_value();
+  EXPECT_TRUE(slow.get() && others.get());
 }
 
 TEST_F(BackupSetWriterTest, StoresARecordAfterAllThatItNeeds) {
