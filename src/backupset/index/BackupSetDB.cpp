@@ -106,8 +106,9 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
       database = TRY(Database::open(path));
     }
     TRY(upgradeSchema(*database, storageLocationProviderType));
-    // 64 MB: the inner pages of an index of ten million blobs, and all that one transaction changes.
-    TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA cache_size = -65536"); }));
+    // 128 MB: the inner pages of an index of ten million blobs, and all that one transaction changes. Each new blob
+    // changes a page of its own, and what doesn't fit is written twice.
+    TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA cache_size = -131072"); }));
     // 256 MB: moving the log into the file waits for the disk, and everybody else for that.
     TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA wal_autocheckpoint = 65536"); }));
     return database;
