@@ -23,6 +23,10 @@ struct BackupSetDB::File {
   std::mutex opening;  // held while the file is opened, upgraded or deleted
   std::atomic<int> instances = 0;
 
+  std::mutex mutex;                  // guards all below
+  std::string contentsAfterRemoval;  // of unreferenced data
+  std::chrono::steady_clock::time_point lastRemoval;
+
   static File& atPath(const std::string& path) {
     static std::mutex mutex;  // guards files
     static std::map<std::string, File> files;
@@ -196,6 +200,31 @@ Result<std::optional<Date>> BackupSetDB::dateOfInitialization() {
 
 Result<> BackupSetDB::setInitialized() {
   return inTransaction(kiv::setInitialized, Durability::full);
+}
+
+// --- What needn't be looked for ---
+
+// Another text whenever objects came, records came or went, or the index was built anew: row ids are never given twice.
+static Result<std::string> contents(Connection& db) {
+  auto row = TRY(db.query("SELECT format('%s %s %s', (SELECT group_concat(seq) FROM sqlite_sequence), "
+                          "(SELECT count(*) FROM backup_records), (SELECT max(date) FROM initialized))"));
+  TRY(row.next());
+  return row.text(0);
+}
+
+Result<bool> BackupSetDB::isAsAfterRemoval() {
+  const std::string now = TRY(inDatabase(contents));
+  const std::lock_guard lock(file_->mutex);
+  return now == file_->contentsAfterRemoval &&
+         std::chrono::steady_clock::now() - file_->lastRemoval < std::chrono::days(1);
+}
+
+Result<> BackupSetDB::unreferencedDataWasRemoved() {
+  std::string now = TRY(inDatabase(contents));
+  const std::lock_guard lock(file_->mutex);
+  file_->contentsAfterRemoval = std::move(now);
+  file_->lastRemoval = std::chrono::steady_clock::now();
+  return {};
 }
 
 // --- What a first backup doesn't have to look up ---

@@ -215,6 +215,10 @@ class BackupSetDB final {
   // These, and no others, are not at the storage location. Forgets those that this agent was about to delete, or that
   // have been away for too long. Whether some are back of which nobody knows what they need; they have to be loaded.
   Result<bool> setMissingBackupRecords(const std::set<std::string>& relativePaths);
+  // Whether nothing was put and no record went since the last removal, so that another one would find nothing: it takes
+  // seconds for millions of files. False after a day, since locks end by themselves.
+  Result<bool> isAsAfterRemoval();
+  Result<> unreferencedDataWasRemoved();
   // Starts below the tree with that row id and goes down. Below means stored earlier: children are.
   Result<UnreferencedTrees> unreferencedTreeBlobLocsBelowTreeDbId(int64_t treeDbId, int limit);
   Result<> deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLocs);

@@ -147,6 +147,7 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObje
     line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
     return false;
   }
+  if (unknownObjects == UnknownObjects::stay && TRY(index_.isAsAfterRemoval())) return true;
   // That removes no file, and leaves of the absent trees only those that a record needs.
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
   if (const auto absent = TRY(index_.directoriesOfAbsentTrees()); !absent.empty()) {
@@ -160,6 +161,7 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObje
   }
   TRY(deleteUnreferencedPackFiles(unknownObjects, line, opDelegate));
   TRY(deleteUnreferencedUnpackedBlobs(unknownObjects, opDelegate));
+  TRY(index_.unreferencedDataWasRemoved());
   return true;
 }
 

@@ -74,6 +74,20 @@ TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
   EXPECT_EQ(count("unpacked_blobs"), 0);
 }
 
+TEST_F(BackupSetCleanerTest, LooksForUnreferencedDataOnlyAfterChanges) {
+  const auto first = putRecord(1), second = putRecord(2);
+  ASSERT_TRUE(clean());
+  execute("DELETE FROM tree_packed_blob_refs");  // behind the index's back
+  ASSERT_TRUE(clean());
+  EXPECT_EQ(count("packed_blobs"), 3);
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
+  ASSERT_TRUE(clean());
+  EXPECT_EQ(count("packed_blobs"), 0);
+  ASSERT_TRUE(put("in no record"));
+  ASSERT_TRUE(clean());
+  EXPECT_EQ(count("packed_blobs"), 0);
+}
+
 // Each hour brings a message to a folder with many, and a new folder that stays.
 TEST_F(BackupSetCleanerTest, KeepsNoOldListingsOfALargeFolder) {
   std::vector<Tree::Child> messages, folders;
@@ -179,6 +193,7 @@ TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
 
   const std::string text = "retained until then, until 2050-01-02T03:04:05.5Z.";
   refuseRemoval(refuse("GoogleCloudStorageErrorDomain", -12, {{"errorMessage", text}}));
+  ASSERT_TRUE(put("new"));  // else it would try again a day later
   ASSERT_TRUE(clean());
   EXPECT_THAT(rows("SELECT valid, locked_until FROM unpacked_blobs"), ElementsAre("1|2524705445.5"));
   EXPECT_THAT(rows("SELECT locked_until FROM pack_files WHERE locked_until IS NOT NULL"), Each("2524705445.5"));
