@@ -1,5 +1,7 @@
 #include "agentapi/APIAuthenticator.h"
 
+#include <cstring>
+
 #include "core/crypto/AES.h"
 #include "core/crypto/Encoding.h"
 #include "core/crypto/HMAC.h"
@@ -28,13 +30,15 @@ bool APIAuthenticator::isValidHMAC(std::string_view base64HMAC, std::string_view
   return equalInConstantTime(bytesOf(base64HMAC), bytesOf(this->base64HMAC(dateString, encryptedBody)));
 }
 
-Bytes APIAuthenticator::encrypt(ByteView plaintext) const {
-  Bytes message(kAESBlock + plaintext.size() + kAESBlock);
-  const ByteSpan iv = ByteSpan(message).first(kAESBlock);
+std::string APIAuthenticator::encrypt(std::string text) const {
+  const size_t length = text.size();
+  text.append(2 * kAESBlock, '\0');  // for the IV and the padding
+  const ByteSpan message(reinterpret_cast<uint8_t*>(text.data()), text.size());
+  const ByteSpan iv = message.first(kAESBlock), rest = message.subspan(kAESBlock);
+  std::memmove(rest.data(), message.data(), length);
   fillWithRandomBytes(iv);
-  const size_t length = aesEncrypt(cipherKey(), iv, plaintext, ByteSpan(message).subspan(kAESBlock));
-  message.resize(kAESBlock + length);
-  return message;
+  text.resize(kAESBlock + aesEncrypt(cipherKey(), iv, rest.first(length), rest));
+  return text;
 }
 
 Result<Bytes> APIAuthenticator::decrypt(ByteView message) const {

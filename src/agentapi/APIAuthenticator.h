@@ -36,7 +36,8 @@ class APIAuthenticator final {
   // In constant time.
   bool isValidHMAC(std::string_view base64HMAC, std::string_view dateString, ByteView encryptedBody = {}) const;
 
-  Bytes encrypt(ByteView plaintext) const;  // never empty: 32 bytes for none
+  // In place, since some replies are long. Never empty: 32 bytes for no text.
+  std::string encrypt(std::string text) const;
   Result<Bytes> decrypt(ByteView message) const;
 
  private:

@@ -32,10 +32,10 @@ TEST(APIAuthenticatorTest, SignsAndEncryptsAsAgreed) {
   const auto message = *hexStringToData(
       "6465666768696a6b6c6d6e6f70717273ad83712b20d89427af7cfe3b6d3be5d3b4da114e2d87ce786cbb95e5870ddebb");
   EXPECT_EQ(textOf(*authenticator.decrypt(message)), "{\"newPassword\":\"x\"}");
-  for (const std::string_view text : {"", "sixteen bytes...", "{}"}) {
-    const Bytes encrypted = authenticator.encrypt(bytesOf(text));
-    EXPECT_EQ(textOf(*authenticator.decrypt(encrypted)), text);
-    EXPECT_NE(encrypted, authenticator.encrypt(bytesOf(text)));
+  for (const std::string text : {"", "sixteen bytes...", "{}"}) {
+    const std::string encrypted = authenticator.encrypt(text);
+    EXPECT_EQ(textOf(*authenticator.decrypt(bytesOf(encrypted))), text);
+    EXPECT_NE(encrypted, authenticator.encrypt(text));
   }
 }
 

@@ -50,7 +50,7 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
     return logged<Bytes>("KivAgentAPI", fail(errorDomain, -1, "invalid URL " + url));
 
   const APIAuthenticator authenticator = this->authenticator();
-  const Bytes encrypted = method == "GET" ? Bytes() : authenticator.encrypt(bytesOf(body));
+  const std::string encrypted = method == "GET" ? "" : authenticator.encrypt(std::string(body));
   const std::string date = std::to_string(wholeSecondsSince1970(now()));
   WriteBuffer reply(1 << 30);  // the longest are logs
   HTTPTransactionImpl transaction(url, std::string(method), reply);
@@ -58,9 +58,9 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   transaction.setRequestHeader(clientUUID_, apiheader::kClientUUID);
   transaction.setRequestHeader(date, apiheader::kDateSeconds);
   transaction.setRequestHeader(std::string(settings::kApiSharedSecret), apiheader::kSharedSecret);
-  transaction.setRequestHeader(authenticator.base64HMAC(date, encrypted), apiheader::kHMAC);
-  const auto sent =
-      logged("KivAgent: error executing transaction", transaction.executeTransaction(encrypted, nullptr, timeout_));
+  transaction.setRequestHeader(authenticator.base64HMAC(date, bytesOf(encrypted)), apiheader::kHMAC);
+  const auto sent = logged("KivAgent: error executing transaction",
+                           transaction.executeTransaction(bytesOf(encrypted), nullptr, timeout_));
   if (!sent && sent.error().isErrorWithDomain(kURLErrorDomain, -1004))
     return fail(sent.error().errorWithModifiedDescription(
         fmt::format("{}. Is KivAgent running on port {}?", sent.error().description(), constants_.agentRequestPort)));

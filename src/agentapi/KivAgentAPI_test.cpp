@@ -136,7 +136,7 @@ TEST(KivAgentAPITest, SendsNothingButWhatIsAgreed) {
 
 TEST(KivAgentAPITest, TrustsNoReplyThatTheAgentDidNotSign) {
   const auto key = *APIAuthenticator::withAppPassword("secret");
-  const std::string body(textOf(key.encrypt(bytesOf("{}"))));
+  const std::string body = key.encrypt("{}");
   const std::string hmac = key.base64HMAC("5", bytesOf(body));
   const struct {
     TestHTTPResponse response;

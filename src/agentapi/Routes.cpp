@@ -150,7 +150,7 @@ std::vector<RouteInfo> makeRoutes() {
       {Route::snapshotGroups, "POST", "/api/v1/snapshotGroups",
        {storageLocationId, {"backupSetUUID"}, encryptionPassword, {"limit", integer, optional}}, json},
       {Route::tree, "POST", "/api/v1/tree",
-       {storageLocationId, {"backupPlanUUID"}, {"blobLoc", object}, encryptionPassword}, json},
+       {storageLocationId, {"backupPlanUUID"}, {"blobLoc", object}, encryptionPassword}, bytes},
       {Route::backupRecords, "POST", "/api/v1/backupRecords",
        {storageLocationId, {"planUUID"}, {"backupFolderUUID"}, {"startDate", date, optional},
         {"limit", integer}, encryptionPassword}, json},

@@ -37,12 +37,12 @@ class TestAgent final {
  private:
   TestHTTPResponse respond(const TestHTTPRequest& request) {
     const APIAuthenticator key = authenticator;
-    const auto reply = answer(request, key);
+    auto reply = answer(request, key);
     if (!reply) return {.status = 500, .body = json::write(reply.error().toJSON()), .headers = {}};
-    const Bytes encrypted = key.encrypt(bytesOf(*reply));
+    const std::string encrypted = key.encrypt(*std::move(reply));
     const std::string date = std::to_string(wholeSecondsSince1970(now()));
-    return {.body = std::string(textOf(encrypted)),
-            .headers = {{apiheader::kDateSeconds, date}, {apiheader::kHMAC, key.base64HMAC(date, encrypted)}}};
+    return {.body = encrypted,
+            .headers = {{apiheader::kDateSeconds, date}, {apiheader::kHMAC, key.base64HMAC(date, bytesOf(encrypted))}}};
   }
 
   Result<std::string> answer(const TestHTTPRequest& request, const APIAuthenticator& key) {

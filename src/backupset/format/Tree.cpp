@@ -120,10 +120,15 @@ Result<Tree> Tree::fromJSON(const Json& json) {
   return Tree(std::move(children), static_cast<uint32_t>(json::unsignedInteger(json, "version").value_or(0)));
 }
 
-Json Tree::toJSON() const {
-  Json nodes = Json::object();
-  for (const Child& child : children_) nodes[child.name] = child.node->toJSON();
-  return {{"version", version_}, {"childNodesByName", std::move(nodes)}};
+std::string Tree::jsonText() const {
+  std::string text = "{\"childNodesByName\":{";
+  text.reserve(100 + 2000 * children_.size());  // twice what a file takes; what is not written to takes no memory
+  for (const Child& child : children_) {
+    if (text.back() != '{') text += ',';
+    text.append(json::write(child.name)).append(":").append(json::write(child.node->toJSON()));
+  }
+  text.append("},\"version\":").append(std::to_string(version_)).append("}");
+  return text;
 }
 
 }  // namespace kiv

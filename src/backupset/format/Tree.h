@@ -41,7 +41,8 @@ class Tree final {
   // place for.
   Result<> writeToData(Bytes& to) const;
   static Result<Tree> fromJSON(const Json& json);
-  Json toJSON() const;
+  // Text at once, child by child: as one JSON value, a large directory would take ten times as much memory.
+  std::string jsonText() const;
 
  private:
   uint32_t version_;

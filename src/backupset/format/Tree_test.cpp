@@ -210,7 +210,7 @@ TEST(Tree, JSONFormKeepsEverything) {
   Node directory;
   directory.treeBlobLoc = loc("t");
   const Tree tree = treeOf({{"f", fullNode()}, {"d", directory}});
-  const auto json = json::parse(json::write(tree.toJSON()));
+  const auto json = json::parse(bytesOf(tree.jsonText()));
   const auto read = Tree::fromJSON(*json);
   ASSERT_TRUE(read);
   EXPECT_TRUE(read->describesSameItemsAs(tree));

@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/Adoption.h"
@@ -27,8 +29,15 @@ Result<Json> RequestHandlers::carryOutBackupSets(const APICall& call) {
                           json::text(parameters, "encryptionPassword"), limit(parameters));
     case Route::tree: {
       const BlobLoc blobLoc = TRY(BlobLoc::fromJSON(parameters.at("blobLoc")));
-      return reply(treeWithBlobLoc(server_, blobLoc, integer(parameters, "storageLocationId"),
-                                   text(parameters, "backupPlanUUID"), json::text(parameters, "encryptionPassword")));
+      std::string listing;
+      {
+        const Tree tree =
+            TRY(treeWithBlobLoc(server_, blobLoc, integer(parameters, "storageLocationId"),
+                                text(parameters, "backupPlanUUID"), json::text(parameters, "encryptionPassword")));
+        listing = tree.jsonText();
+      }
+      ::malloc_trim(0);  // what a large directory took would stay with the agent, and the next one come on top of it
+      return listing;
     }
     case Route::backupRecords:
       return backupRecordsJSON(server_, recordsRequest(parameters), json::date(parameters, "startDate"),

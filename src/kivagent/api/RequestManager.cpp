@@ -20,10 +20,6 @@ namespace {
 constexpr uint64_t kBodyLimit = 32 << 20;
 constexpr std::chrono::seconds kReadLimit{60}, kWriteLimit{300}, kGoodbyeLimit{2};
 
-Bytes copyOf(std::string_view text) {
-  return {text.begin(), text.end()};
-}
-
 std::unexpected<Error> authenticationFailed() {
   return fail(APICall::errorDomain, code::kWrongPassword, "Authentication failed");
 }
@@ -106,12 +102,12 @@ Result<std::shared_ptr<const APIAuthenticator>> RequestManager::verify(const Req
 
 RequestManager::Response RequestManager::failure(const Error& error) {
   Response response(http::status::internal_server_error, 11);
-  response.body() = copyOf(json::write(error.toJSON()));
+  response.body() = json::write(error.toJSON());
   return response;
 }
 
 RequestManager::Response RequestManager::respond(const Request& request, const APIAuthenticator& authenticator) {
-  Result<Bytes> body;
+  Result<std::string> body;
   try {
     body = answer(request, authenticator);
   } catch (const std::exception& e) {  // one request must not end the backups that run
@@ -126,26 +122,26 @@ RequestManager::Response RequestManager::respond(const Request& request, const A
   }
   Response response;
   const std::string date = std::to_string(wholeSecondsSince1970(now()));
-  response.body() = authenticator.encrypt(*body);
+  response.body() = authenticator.encrypt(*std::move(body));
   response.set(apiheader::kDateSeconds, date);
-  response.set(apiheader::kHMAC, authenticator.base64HMAC(date, response.body()));
+  response.set(apiheader::kHMAC, authenticator.base64HMAC(date, bytesOf(response.body())));
   return response;
 }
 
-Result<Bytes> RequestManager::answer(const Request& request, const APIAuthenticator& authenticator) {
+Result<std::string> RequestManager::answer(const Request& request, const APIAuthenticator& authenticator) {
   const Bytes body = request.body().empty() ? Bytes() : TRY(authenticator.decrypt(request.body()));
   APICall call = TRY(APICall::fromRequest(request.method_string(), request.target(), body));
   call.clientUUID = request[apiheader::kClientUUID];
-  const Json reply = TRY(host_.answer(call));
+  Json reply = TRY(host_.answer(call));
   switch (routeInfo(call.route).reply) {
     case RouteInfo::Reply::nothing:
-      return Bytes();
+      return "";
     case RouteInfo::Reply::json:
-      return copyOf(json::write(reply));
+      return json::write(reply);
     case RouteInfo::Reply::bytes:
-      return copyOf(reply.get_ref<const std::string&>());
+      return std::move(reply.get_ref<std::string&>());
   }
-  return Bytes();
+  return "";
 }
 
 }  // namespace kiv

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <boost/beast/http/message.hpp>
+#include <boost/beast/http/string_body.hpp>
 #include <boost/beast/http/vector_body.hpp>
 
 #include "kivagent/api/APIHost.h"
@@ -31,7 +32,7 @@ class RequestManager final {
  private:
   using Body = boost::beast::http::vector_body<uint8_t>;
   using Request = boost::beast::http::request<Body>;
-  using Response = boost::beast::http::response<Body>;
+  using Response = boost::beast::http::response<boost::beast::http::string_body>;
 
   boost::asio::awaitable<void> serve(LoopbackServer::Socket socket);
   // Before the body is read.
@@ -40,7 +41,7 @@ class RequestManager final {
   Result<std::shared_ptr<const APIAuthenticator>> verify(const Request& request);
   static Response failure(const Error& error);
   Response respond(const Request& request, const APIAuthenticator& authenticator);
-  Result<Bytes> answer(const Request& request, const APIAuthenticator& authenticator);
+  Result<std::string> answer(const Request& request, const APIAuthenticator& authenticator);
 
   APIHost& host_;
   LoopbackServer server_;  // last: its connections use the host

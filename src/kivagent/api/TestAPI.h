@@ -57,7 +57,7 @@ struct TestClient {
     Request request;
     request.method_string(method);
     request.target(target);
-    if (method != "GET") request.body() = textOf(key->encrypt(bytesOf(body)));
+    if (method != "GET") request.body() = key->encrypt(std::string(body));
     request.set(apiheader::kSharedSecret, settings::kApiSharedSecret);
     sign(request, *key, request.body());
     return request;
