@@ -24,7 +24,7 @@ struct Timespec {
 };
 Date dateFromTimespec(Timespec time);
 Timespec timespecOf(Date date);
-// Equal to the microsecond. Older records kept milliseconds: where the time has no more, those count.
+// Whether both are the same to the microsecond, or to the millisecond where `time` has no finer digits (older records).
 bool matchesTimespec(Date date, Timespec time);
 
 }  // namespace kiv

@@ -13,7 +13,7 @@ namespace kiv {
 // A pattern is made of runs of y M d H m s S (digits, as many as letters), MMM (Nov) and EEE (Sun); the rest stands for
 // itself. "yyyy-MM-dd HH:mm" gives 1994-11-06 08:49.
 std::string textFromDate(Date date, std::string_view pattern);
-// Here a single letter takes one or two digits, and names are matched in any case. EEE isn't understood.
+// When reading, a single letter takes one or two digits, and names match in any case. EEE isn't understood.
 std::optional<Date> dateFromText(std::string_view text, std::string_view pattern);
 
 namespace RFC2616DateFormatter {

@@ -45,7 +45,7 @@ struct DispatchTimer::State : std::enable_shared_from_this<State> {
   }
 
   void close() {
-    boost::system::error_code ignored;  // there is nothing left to lose
+    boost::system::error_code ignored;
     clock.close(ignored);
   }
 
@@ -56,7 +56,7 @@ struct DispatchTimer::State : std::enable_shared_from_this<State> {
   MainQueue& queue;
   const Date due;
   std::function<void()> block;
-  std::atomic<bool> pending = true;             // whoever clears it decides: the block runs, or never will
+  std::atomic<bool> pending = true;             // cleared once: by fire(), which runs the block, or by invalidate()
   boost::asio::posix::stream_descriptor clock;  // after start(), touched on the queue only
 };
 

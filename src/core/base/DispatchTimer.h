@@ -8,7 +8,7 @@
 namespace kiv {
 
 // Runs a block once on the main queue when the wall clock has moved on by the delay. Time asleep counts: a timer that
-// came due meanwhile fires on waking. Gone or invalidated, it never fires.
+// came due meanwhile fires on waking. A timer that was destroyed or invalidated never fires.
 // Any thread may make and invalidate one; the queue must outlive it.
 class DispatchTimer {
  public:

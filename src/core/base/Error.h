@@ -56,7 +56,7 @@ class Error {
   bool isTransientError() const;
   bool isConnectionResetError() const;
   bool isB2AuthTokenError() const;
-  // S3 will refuse the same request again, though almost all that it says counts as transient.
+  // S3 would refuse the same request again. isTransientError() is true even for most of these errors.
   bool isRefusalByS3() const;
   bool isSSLError() const;
 

@@ -110,7 +110,7 @@ TEST(Error, LeavesOutUnreadableFacts) {
   ASSERT_TRUE(error);
   EXPECT_EQ(error->code(), 0);
   EXPECT_EQ(error->text("kept"), "2024-01-01");
-  EXPECT_EQ(error->info().size(), 2u);  // and a description of its own
+  EXPECT_EQ(error->info().size(), 2u);  // "kept" and the description
   EXPECT_FALSE(Error::fromJSON(Json::array()));
 }
 

@@ -12,9 +12,9 @@
 
 namespace kiv {
 
-// Does the same work for each item, for several at a time, on this thread and on others: for requests to a storage
-// location, which take long, and little else. Gives the values that the work gives, if any, in the order of the items.
-// Begins no more when one fails, which is then the answer.
+// Does the same work for each item, on this thread and on others at the same time. Meant for requests to a storage
+// location, which take long. Returns the values of the work, if it gives any, in the order of the items. After a
+// failure no further item is begun, and its error is returned.
 template <class Items, class Work>
 auto inParallel(const Items& items, Work&& work, size_t mostThreads = 8) {
   using Value = typename std::invoke_result_t<Work&, decltype(*std::begin(items))>::value_type;
@@ -23,7 +23,7 @@ auto inParallel(const Items& items, Work&& work, size_t mostThreads = 8) {
   if constexpr (givesValues) result->resize(std::size(items));
   auto next = std::begin(items);
   size_t begun = 0;
-  std::mutex mutex;  // guards these three
+  std::mutex mutex;  // guards result, next and begun
   const auto workOff = [&] {
     std::unique_lock lock(mutex);
     while (result && next != std::end(items)) {

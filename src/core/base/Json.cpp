@@ -36,10 +36,10 @@ std::optional<Integer> integerOf(const Json* value) {
   return {};
 }
 
-// Neither the stack nor the memory may run out.
+// Refuses text that would exhaust the stack (too deeply nested) or the memory (too many values).
 Result<> checkSize(std::string_view text) {
   constexpr int kMaxDepth = 512;
-  constexpr uint64_t kMemberSize = 100;  // at least, in memory
+  constexpr uint64_t kMemberSize = 100;  // what a value takes in memory, at least
   int depth = 0;
   uint64_t values = 0;
   bool quoted = false;

@@ -40,10 +40,10 @@ inline Result<Json> parse(std::string_view text) {
 }
 // Compact or indented text. Bytes that are not UTF-8 become U+FFFD.
 std::string write(const Json& value);
-std::string writeASCII(const Json& value);  // with \u00f6 for "ö": headers take nothing else
+std::string writeASCII(const Json& value);  // writes "ö" as \u00f6, for headers, which take only ASCII
 std::string writeIndented(const Json& value);
 
-// By value: 1, 1.0 and true are equal.
+// Compares values, not types: 1, 1.0 and true are equal.
 bool equal(const Json& a, const Json& b);
 
 }  // namespace json

@@ -6,8 +6,8 @@
 namespace kiv {
 
 // The agent's fixed places and ports, as every program of the system sees them. KIV_ROOT puts all paths below a
-// directory; KIV_API_PORT and KIV_PUSH_PORT move the ports. So whole agents run side by side, and without root.
-// KIV_CLOUD_URL puts one server in the place of all cloud providers.
+// directory; KIV_API_PORT and KIV_PUSH_PORT move the ports. This lets several agents run side by side, and without
+// root. KIV_CLOUD_URL puts one server in the place of all cloud providers.
 struct KivAgentConstants {
   KivAgentConstants();  // reads the environment
   static const KivAgentConstants& shared();
@@ -18,7 +18,7 @@ struct KivAgentConstants {
   const std::string agentLogsDir;
   const std::string applicationSupportDir;
   const std::string uncMountsDir;           // beside applicationSupportDir
-  const std::string apfsSnapshotMountsDir;  // beside it, too
+  const std::string apfsSnapshotMountsDir;  // also beside applicationSupportDir
   const std::string backupLogsDir;
   const std::string restoreLogsDir;
   const std::string deleteLogsDir;
@@ -28,7 +28,7 @@ struct KivAgentConstants {
   const int32_t agentRequestPort;
   const int32_t webSocketPort;
 
-  const std::string cloudURLString;  // without a trailing slash; empty: every provider is where it is
+  const std::string cloudURLString;  // without a trailing slash; empty: providers are reached at their own addresses
   const std::string appBundleIdentifier;
 };
 

@@ -30,7 +30,7 @@ TEST(KivAgentConstants, MovesWithTheEnvironment) {
   EXPECT_EQ(constants.root, "/srv/agent");
   EXPECT_EQ(constants.agentLogsDir, "/srv/agent/Library/Logs/KivAgent");
   EXPECT_EQ(constants.agentRequestPort, 5001);
-  EXPECT_EQ(constants.webSocketPort, 49051);  // not a port: the standard one
+  EXPECT_EQ(constants.webSocketPort, 49051);  // 70000 is no port, so the standard one stays
 }
 
 }  // namespace

@@ -22,8 +22,8 @@ struct MainQueue::State {
   }
 
   std::mutex mutex;  // guards blocks and stopped
-  // Asio keeps what it never ran until its end. Blocks are kept here instead, so that stop() can let go of them, which
-  // wakes whoever waits for one.
+  // Asio would keep blocks that never ran until the context is destroyed. Kept here, stop() can drop them, which wakes
+  // the threads that wait for one in runAndWait().
   std::deque<std::function<void()>> blocks;
   bool stopped = false;
   boost::asio::io_context context;

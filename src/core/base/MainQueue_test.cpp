@@ -11,7 +11,7 @@
 
 #include "core/base/DispatchTimer.h"
 
-// Let timers wake early, as they do when somebody sets the clock, and descriptors run out.
+// These stand-ins for system calls let timers wake early, as when somebody sets the clock, or fail to be made.
 static std::atomic<int> earlyWakeUps = 0;
 static bool descriptorsRanOut = false;
 extern "C" int timerfd_create(int clock, int flags) {
@@ -120,7 +120,7 @@ TEST_F(DispatchTimerTest, NeverFiresOnceInvalidatedOrGone) {
   std::this_thread::sleep_for(60ms);
   EXPECT_EQ(fired, 0);
 
-  // Let go at the very moment it is due.
+  // Timers that are destroyed at the very moment they are due.
   for (int i = 0; i < 500; i++) {
     const DispatchTimer timer(queue_, 0.0001, [] {});
     std::this_thread::sleep_for(100us);

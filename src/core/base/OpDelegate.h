@@ -11,11 +11,12 @@ class OpDelegate {
  public:
   virtual ~OpDelegate() = default;
   virtual Result<> opShouldContinue() = 0;
-  // Somebody waits for the end of the work: better an error soon than minutes of new attempts.
+  // True when somebody waits for the end of the work, who is better served by an early error than by minutes of
+  // retries.
   virtual bool isAwaited() const { return false; }
 };
 
-// It may be absent wherever it is passed. Work that nobody can stop is short, and awaited, too.
+// A delegate may be null wherever one is passed: such work is short, can't be stopped, and counts as awaited.
 inline Result<> shouldContinue(OpDelegate* delegate) {
   return delegate ? delegate->opShouldContinue() : Result<>();
 }
@@ -23,10 +24,10 @@ inline bool isAwaited(const OpDelegate* delegate) {
   return !delegate || delegate->isAwaited();
 }
 
-// Lets work go on until it is told to stop, which fails with code::kStopped. Any thread.
+// Lets work go on until requestStop(), after which it fails with code::kStopped. Any thread may use it.
 class Stoppable : public OpDelegate {
  public:
-  // Of a stop's error. The texts must outlive this.
+  // The domain and description of the error that a stop causes. Both texts must outlive this object.
   explicit Stoppable(std::string_view errorDomain, std::string_view description = "abort requested")
       : errorDomain_(errorDomain), description_(description) {}
 

@@ -17,7 +17,7 @@ ServiceSettings ServiceSettings::read(const std::string& directory) {
   if (error) LOG_ERROR("others may read {}: {}", settings.path_, error.message());
   std::ifstream file(settings.path_);
   std::string text;
-  std::getline(file, text, '\0');  // an iterator would throw where it can't be read
+  std::getline(file, text, '\0');  // an iterator would throw if the file can't be read
   if (auto parsed = json::parse(text))
     settings.settings_ = *std::move(parsed);
   else
@@ -42,7 +42,7 @@ Result<ServiceSettings::Client> ServiceSettings::client(std::string_view service
 Result<std::string> ServiceSettings::url(std::string_view service) const {
   std::string url = TRY(secret(service, "url"));
   while (url.ends_with('/')) url.pop_back();
-  // With the colon or slash behind it, and no "name@" before another host: "127.0.0.1.example.com" is elsewhere.
+  // Neither "127.0.0.1.example.com" nor "127.0.0.1:1@example.com" is this computer.
   const bool isHere = url.starts_with("http://127.0.0.1:") || url.starts_with("http://127.0.0.1/");
   if (url.starts_with("https://") || (isHere && !url.contains('@'))) return url;
   return fail(errorDomain, -1,

@@ -8,8 +8,8 @@
 
 namespace kiv {
 
-// What a deployment has arranged with services elsewhere, as its administrator wrote it into "services.json" in the
-// agent's directory. Read once at the start.
+// The deployment's accounts with outside services, which its administrator writes into "services.json" in the agent's
+// directory. Read once at the start.
 //
 //   {"googleDrive": {"clientId": "...", "clientSecret": "..."},
 //    "microsoft": {"clientId": "...", "clientSecret": "...", "redirectURI": "..."},
@@ -18,12 +18,12 @@ namespace kiv {
 //    "premium": {"url": "https://%@..."}}
 //
 // The last three are the maker's own: the online service, central management, and storage with "%@" for its region.
-// What is missing there is an error of this class's domain, and nothing is sent.
+// Asking for an entry that is missing gives an error of this class's domain.
 class ServiceSettings final {
  public:
   static constexpr std::string_view errorDomain = "ServiceSettingsErrorDomain";
 
-  // As whom the agent asks a service for access tokens.
+  // The identity with which the agent asks a service for access tokens.
   struct Client {
     std::string id;
     std::string secret;
@@ -32,12 +32,12 @@ class ServiceSettings final {
 
   ServiceSettings() = default;  // nothing is arranged
   explicit ServiceSettings(Json settings) : settings_(std::move(settings)) {}
-  // Without the file nothing is arranged. From now on only its owner can read it.
+  // A missing file means no services. An existing one is made readable by its owner only, because it holds secrets.
   static ServiceSettings read(const std::string& directory);
 
-  // Or an error that tells the administrator what is missing, and where.
+  // The error tells the administrator what is missing, and in which file.
   Result<Client> client(std::string_view service) const;
-  // Where the service is, without a slash at the end. Only encrypted connections are taken, and those to 127.0.0.1.
+  // The service's URL, without a slash at the end. It must be encrypted (https), or lead to 127.0.0.1.
   Result<std::string> url(std::string_view service) const;
   Result<std::string> secret(std::string_view service, std::string_view name) const;
 

@@ -45,16 +45,16 @@ inline constexpr std::string_view kApiKeySalt = KIV_API_KEY_SALT;
 // Shared secret of the local API.
 inline constexpr std::string_view kApiSharedSecret = KIV_API_SHARED_SECRET;
 
-// Its members may do what root may.
+// Members of this group may do what root may.
 inline constexpr std::string_view kAdministratorsGroup = KIV_ADMINISTRATORS_GROUP;
 
 // Where users can write to for help. Empty: the deployment has no such address.
 inline constexpr std::string_view kSupportAddress = KIV_SUPPORT_ADDRESS;
 
-// Locks the file of the agent's own keys. Once such a file exists, only this password opens it.
+// Password of the file with the agent's own keys. A file that exists already opens with no other.
 inline constexpr std::string_view kLocalKeyFilePassword = KIV_LOCAL_KEY_FILE_PASSWORD;
 
-// With the computer's serial number behind it, opens the keys of the maker's other product.
+// Password of the keys of the maker's other product, followed there by the computer's serial number.
 inline constexpr std::string_view kVumsuiteKeyPassword = KIV_VUMSUITE_KEY_PASSWORD;
 
 // What is new in the latest version, as text or simple HTML. Empty: the deployment publishes nothing.

@@ -7,7 +7,8 @@
 
 namespace kiv {
 
-// Sleeps until then, or until it is asked to stop. False when it is. With a date, what the computer sleeps counts.
+// Sleeps until `end`; false when asked to stop before. With a date as `end`, the time for which the computer sleeps
+// counts.
 template <class Clock, class Duration>
 bool sleepUntil(std::stop_token stop, std::chrono::time_point<Clock, Duration> end) {
   std::mutex mutex;

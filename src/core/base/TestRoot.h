@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-// A test program that includes this keeps the system's own files in a directory of its own, which goes with it.
+// A test program that includes this header keeps the system's files in a temporary directory, removed when it ends.
 struct TestRoot {
   TestRoot() {
     std::string path = (std::filesystem::temp_directory_path() / "kivrootXXXXXX").string();

@@ -35,7 +35,7 @@ bool isValidEmailAddress(std::string_view text);
 
 // --- Others ---
 
-// In these three, case is that of ASCII letters.
+// These three ignore or change the case of ASCII letters only.
 std::string lowercase(std::string_view text);
 bool equalIgnoringCase(std::string_view a, std::string_view b);
 bool containsIgnoringCase(std::string_view text, std::string_view part);

@@ -8,8 +8,8 @@
 
 namespace kiv {
 
-// Where the system allows no more threads (a container, "TasksMax" of a service), std::jthread would end the program.
-// This one is then not joinable, and its owner does without it, or does the work itself.
+// Starts a thread, if the system allows one more (containers and the "TasksMax" of a service limit them): std::jthread
+// alone would end the program. If not, the result is not joinable, and the caller does the work itself or does without.
 template <class Work>
 std::jthread threadIfAllowed(Work&& work) {
   try {

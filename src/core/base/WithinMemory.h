@@ -11,8 +11,8 @@
 
 namespace kiv {
 
-// Work that needs more memory than there is fails, and ends neither its thread nor the program. For what stands between
-// a job and data from elsewhere, which may be as large as somebody likes.
+// Runs work and turns a lack of memory into an error, which ends neither the thread nor the program. For work on data
+// from elsewhere, which may have any size.
 template <class Work>
 auto withinMemory(Work&& work) {
   using Value = std::invoke_result_t<Work>;
@@ -31,12 +31,12 @@ auto withinMemory(Work&& work) {
 // What this process may use, in bytes: the machine's memory, or less in a container. `root` is for tests.
 uint64_t physicalMemory(const std::string& root = "");
 
-// Linux gives more memory than there is, and ends whoever uses it. So nothing takes more than half of it.
+// Linux grants more memory than there is, and kills the process that uses it. So nothing takes more than half.
 inline uint64_t mostMemory() {
   static const uint64_t half = physicalMemory() / 2;
   return half;
 }
-// To be asked first where a few megabytes can become gigabytes.
+// To be asked before decoding data that can grow from a few megabytes to gigabytes.
 inline bool fitsInMemory(uint64_t bytes) {
   return bytes <= mostMemory();
 }

@@ -64,7 +64,7 @@ std::string_view ZoLog::nameForZoLogLevel(int32_t level) {
 
 void ZoLog::write(Kind kind, const char* file, int line, std::string_view message) {
   constexpr std::array<std::string_view, 5> kKinds = {"ERROR", "WARN", "INFO", "DETAIL", "DEBUG"};
-  const int savedErrno = errno;  // callers log before they look at it
+  const int savedErrno = errno;  // callers may log before they read errno
   auto text = fmt::format("{} [thread {:x}] ", kKinds[std::countr_zero<uint32_t>(kind)], ::gettid());
   // The zero stands where the address of a logging object would.
   if (kind == kDebug) text += fmt::format("0x0 {}:{} ", lastPathComponent(file), line);

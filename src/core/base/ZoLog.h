@@ -62,7 +62,7 @@ class ZoLog {
 #define LOG_DETAIL(...) KIV_LOG_(kDetail, __VA_ARGS__)
 #define LOG_DEBUG(...) KIV_LOG_(kDebug, __VA_ARGS__)
 
-// So that LOG_ERROR("...: {}", error) says what went wrong.
+// Lets LOG_ERROR("...: {}", error) say what went wrong.
 template <>
 struct fmt::formatter<kiv::Error> : fmt::formatter<std::string_view> {
   template <class Context>

@@ -71,7 +71,7 @@ Result<> ZoLogFileManager::createNewLogFile(Date now) {
     path = fmt::format("{} {}.log", name, number);
   }
   if (descriptor < 0) return fail(posixError(errno, "failed to create " + path));
-  (void)::fchmod(descriptor, 0644);  // whatever the umask; a file system without modes still takes a log
+  (void)::fchmod(descriptor, 0644);  // despite the umask; file systems without modes refuse, but still take a log
 
   if (descriptor_ >= 0) ::close(descriptor_);
   descriptor_ = descriptor;

@@ -19,7 +19,7 @@ class ZoLogFileManager final {
                                                         Date now);
   ~ZoLogFileManager();
 
-  // What doesn't fit on the disk is lost.
+  // Text that doesn't fit on the disk is lost.
   void write(std::string text, Date now);
 
  private:
@@ -36,7 +36,7 @@ class ZoLogFileManager final {
   const std::string directory_, prefix_;
   File current_;
   int descriptor_ = -1;
-  bool inMidLine_ = false;  // the disk was full before a line's end: the next one begins with a line feed
+  bool inMidLine_ = false;  // the disk filled up within a line: the next write begins with a line feed
   Date retry_;              // no new file before this time, because the last attempt failed
 };
 

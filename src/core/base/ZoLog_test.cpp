@@ -61,7 +61,7 @@ TEST_F(ZoLogTest, WritesWhatTheLevelAsksFor) {
   const auto count = [&] { return ++formatted; };
   LOG_DEBUG("hidden {}", count());
   EXPECT_EQ(formatted, 0);
-  log.setZoLogLevel(3);  // as it is: no line
+  log.setZoLogLevel(3);  // already the level: writes no line
   log.setZoLogLevel(5);
   LOG_DEBUG("shown {}", count());
   LOG_ERROR("{}", Error("D", -2, "no such thing"));
@@ -124,7 +124,7 @@ TEST_F(ZoLogTest, RemovesOldFiles) {
   makeFile("other.log", 30'000'000);
   for (int i = 1; i <= 11; ++i) makeFile(nameAt(start_ - i * 100h), 1000);
   auto files = ZoLogFileManager::open(directory_, "prog", start_).value();
-  EXPECT_EQ(names().size(), 11u);  // ten of its own
+  EXPECT_EQ(names().size(), 11u);  // ten of the program's, and other.log
   EXPECT_THAT(names(), testing::Contains(nameAt(start_)));
 
   for (int i = 1; i <= 3; ++i) makeFile(nameAt(start_ - i * 100h), 15'000'000);

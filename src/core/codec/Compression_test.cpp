@@ -21,7 +21,7 @@ Bytes fox() {
   return Bytes(text.begin(), text.end());
 }
 
-// All three of the text above, made by an independent program.
+// The text above in all three forms, made by an independent program.
 constexpr std::string_view kLZ4 =
     "00000384ff1e54686520717569636b2062726f776e20666f78206a756d7073206f76657220746865206c617a7920646f672e"
     "0a2d00ffffff4250646f672e0a";
@@ -75,7 +75,7 @@ TEST(LZ4Compressor, InflatesInPlace) {
   std::minstd_rand random(1);
   Buffer buffer("test");
   for (const size_t length : {0, 1, 300, 70'000, 3'000'000})
-    for (int mix = 0; mix < 30; ++mix) {  // of stretches that can be compressed, and others that can't
+    for (int mix = 0; mix < 30; ++mix) {  // stretches that can be compressed, mixed with others that can't
       Bytes plaintext;
       while (plaintext.size() < length) {
         const bool isNoise = mix == 0 || (mix > 1 && random() % 2);
@@ -95,10 +95,10 @@ TEST(LZ4Compressor, RefusesWrongLengthsWithoutMemoryForThem) {
   Buffer buffer("test");
   const std::string_view cases[] = {
       "00000384",      // no block
-      "000003840a",    // it ends early
-      "000000021061",  // it holds less
-      "000000001061",  // it holds more
-      "7fffffff1061",  // far more than two bytes can hold
+      "000003840a",    // the block ends early
+      "000000021061",  // the block holds less than declared
+      "000000001061",  // the block holds more than declared
+      "7fffffff1061",  // declares far more than two bytes can hold
       "800000001061",
   };
   for (std::string_view hex : cases) {

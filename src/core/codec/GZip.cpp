@@ -9,7 +9,7 @@
 namespace kiv {
 
 static constexpr std::string_view kErrorDomain = "GunzipErrorDomain";
-// The largest window, plus what zlib adds to it to mean a gzip header, or either header.
+// zlib's "windowBits": 15 for the largest window, plus 16 for a gzip header, or 32 to take gzip and zlib headers.
 static constexpr int kWriteGZip = 15 + 16, kReadEither = 15 + 32;
 
 static Result<z_stream> streamOver(ByteView input) {
@@ -31,7 +31,7 @@ Result<Bytes> gzipDeflate(ByteView data) {
   return compressed;
 }
 
-// `roomAfter` gives free memory behind the bytes so far, which it may move.
+// `roomAfter(length)` gives free memory behind the first `length` bytes of the output, and may move them.
 template <class RoomAfter>
 static Result<uint64_t> inflateAll(ByteView compressed, uint64_t most, RoomAfter roomAfter) {
   if (compressed.empty()) return 0;
@@ -44,7 +44,7 @@ static Result<uint64_t> inflateAll(ByteView compressed, uint64_t most, RoomAfter
     stream.next_out = room.data();
     stream.avail_out = static_cast<uInt>(std::min<size_t>(room.size(), most + 1 - stream.total_out));
     status = inflate(&stream, Z_NO_FLUSH);
-    // A few megabytes can hold more than the machine's memory.
+    // A few megabytes can inflate to more than the machine's memory.
     if (stream.total_out > most) return fail(kErrorDomain, -1, "gzip: data too large");
   }
   if (status != Z_STREAM_END) return fail(kErrorDomain, -1, "inflate failed");

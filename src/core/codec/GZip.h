@@ -5,11 +5,11 @@
 
 namespace kiv {
 
-// Empty data stays empty, both ways. More than 2 GB is refused, on either side.
+// Empty data gives empty data, both ways. More than 2 GB is refused, as input and as inflated data.
 Result<Bytes> gzipDeflate(ByteView data);
 // Takes gzip and zlib streams.
 Result<Bytes> gzipInflate(ByteView compressed);
-// Into a buffer, which is grown as needed. The result is the length written. More than the most is refused.
+// Writes into a buffer, which is grown as needed, and returns the length written. More than `most` bytes are refused.
 Result<uint64_t> gzipInflate(ByteView compressed, Buffer& into, uint64_t most = INT_MAX);
 
 }  // namespace kiv

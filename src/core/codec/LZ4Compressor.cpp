@@ -100,8 +100,8 @@ Result<uint64_t> LZ4Compressor::lz4Inflate(ByteView compressed, Buffer& into, ui
 Result<uint64_t> LZ4Compressor::lz4InflateInPlace(ByteView compressed, Buffer& buffer, uint64_t most) {
   if (compressed.empty()) return 0;
   const size_t length = TRY(declaredLength(compressed, most));
-  // The plaintext grows towards the rest of the block, which has to stay ahead of it. What can't be compressed is
-  // longer than its plaintext, by one byte in 255.
+  // The compressed block is moved to the buffer's end, so that the plaintext, written from the start, never overtakes
+  // the part still to be read. Incompressible data is up to one byte in 255 longer than its plaintext: hence the room.
   const size_t start = static_cast<size_t>(compressed.data() - buffer.bytes());
   const size_t end = std::max(length + length / 128 + 64, start + compressed.size());
   TRY(buffer.growToAtLeast(end));

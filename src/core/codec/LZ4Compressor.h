@@ -16,10 +16,10 @@ struct LZ4Compressor {
 
   static Result<Bytes> lz4Deflate(ByteView plaintext);
   static Result<Bytes> lz4Inflate(ByteView compressed);
-  // Into a buffer, which is grown as needed. The result is the length written, from `start` on.
+  // Writes into a buffer from `start` on, grows it as needed, and returns the length written.
   static Result<uint64_t> lz4Deflate(ByteView plaintext, Buffer& into, uint64_t start = 0);
-  static Result<uint64_t> lz4Inflate(ByteView compressed, Buffer& into, uint64_t most = INT_MAX);  // else it fails
-  // The same for what lies in that buffer, and is lost.
+  static Result<uint64_t> lz4Inflate(ByteView compressed, Buffer& into, uint64_t most = INT_MAX);  // more is an error
+  // Inflates data that lies in the buffer itself, and is overwritten.
   static Result<uint64_t> lz4InflateInPlace(ByteView compressed, Buffer& buffer, uint64_t most = INT_MAX);
 };
 

@@ -107,7 +107,7 @@ class BinaryPropertyList {
       length = TRY(integer(at + 1, size));
       at += 1 + size;
     }
-    // Objects may be named many times, and so grow far beyond the file.
+    // Collections may name one object many times, so that the result would grow far beyond the file.
     if (length >= left_) return invalid("too large");
     left_ -= length + 1;
 
@@ -117,7 +117,7 @@ class BinaryPropertyList {
         return length == 0 ? Result<Json>(Json()) : damaged();
       case 1: {
         const uint64_t value = TRY(integer(at, uint64_t{1} << length));
-        return length == 3 ? Json(static_cast<int64_t>(value)) : Json(value);  // only these have a sign
+        return length == 3 ? Json(static_cast<int64_t>(value)) : Json(value);  // only integers of 8 bytes have a sign
       }
       case 2:
         if (length == 2) return std::bit_cast<float>(static_cast<uint32_t>(TRY(integer(at, 4))));
@@ -171,7 +171,7 @@ class BinaryPropertyList {
 
   const ByteView bytes_;
   uint64_t offsetSize_ = 0, numberSize_ = 0, offsetsAt_ = 0;
-  uint64_t left_ = 1 << 24;  // objects, and bytes in them
+  uint64_t left_ = 1 << 24;  // how many objects, and members or bytes in them, may still be read
 };
 
 }  // namespace

@@ -39,7 +39,7 @@ constexpr std::string_view kXML = R"(<?xml version="1.0" encoding="UTF-8"?>
 </dict>
 </plist>)";
 
-// The same, made by an independent program.
+// The same property list in binary form, made by an independent program.
 constexpr std::string_view kBinary =
     "62706c6973743030d70102030405060708090a0b1112135164546461746155656d707479516e5172517454746578743341c1deca928000"
     "004f10120001ff0001ff0001ff0001ff0001ff0001ffd0a50c0d0e0f10100013ffffffffffffffff140000000000000000ffffffffffff"

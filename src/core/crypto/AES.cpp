@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kKeyLength = 32;
 constexpr uint8_t kZeros[kKeyLength] = {};
 
-// One per thread and direction, for the reason that Digest::of gives.
+// One context per thread and direction: contexts made per message slow all threads down (see Digest::of).
 class Context {
  public:
   explicit Context(bool encrypts) : context_(EVP_CIPHER_CTX_new()) {
@@ -26,8 +26,8 @@ class Context {
   std::optional<size_t> run(ByteView key, ByteView iv, ByteView from, ByteSpan into) {
     assert(key.size() == kKeyLength && iv.size() == kAESBlock);
     const auto length = start(key.data(), iv.data()) ? process(from, into.data()) : std::nullopt;
-    if (!length) ERR_clear_error();  // or this thread's next TLS connection takes it for its own
-    start(kZeros, kZeros);           // the context outlives the key's owner
+    if (!length) ERR_clear_error();  // an error left behind would look like one of this thread's next TLS connection
+    start(kZeros, kZeros);           // the context outlives the key's owner, and must not keep the key
     return length;
   }
 

@@ -27,7 +27,7 @@ Result<CryptoKey> CryptoKey::withPassword(std::string_view password, ByteView sa
   if (password.empty()) return missingPassword();
   if (!salt.empty() && salt.size() != kSaltLength) return fail(errorDomain, -1, "salt must be 8 bytes or nil");
   if (salt.empty()) LOG_WARN("NULL salt value for CryptoKey");
-  password = password.substr(0, password.find('\0'));  // as the first release read it
+  password = password.substr(0, password.find('\0'));  // the first release read a password up to its first zero byte
   const SecretBytes data = pbkdf2(Digest::Kind::sha1, password, salt, 1000, kKeyLength + kAESBlock);
   return bytesToKey(EVP_sha1(), salt.empty() ? nullptr : salt.data(), data, 1000);
 }

@@ -20,7 +20,7 @@ class CryptoKey final {
   static Result<CryptoKey> withPassword(std::string_view password, ByteView salt);
   static Result<CryptoKey> legacyWithPassword(std::string_view password);
 
-  // The results are the lengths written; empty stays empty. Encrypting needs room for 16 bytes more than are given.
+  // Both return the length written, 0 for empty input. Encrypting needs room for 16 bytes more than the plaintext has.
   size_t encrypt(ByteView plaintext, ByteSpan into) const;
   Result<size_t> decrypt(ByteView ciphertext, ByteSpan into) const;
 

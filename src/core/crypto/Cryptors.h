@@ -9,7 +9,7 @@ namespace kiv {
 
 using Cryptors = std::pair<std::unique_ptr<Encryptor>, std::unique_ptr<Decryptor>>;
 
-// What encrypts and opens the objects of a key set, which is taken as it was opened:
+// Makes the encryptor and decryptor of a key set. Takes the result of opening the set, and hands its error up:
 //   std::tie(encryptor, decryptor) = TRY(cryptorsFor(openPlanKeySet(...)));
 inline Result<Cryptors> cryptorsFor(Result<KeySet> opened) {
   if (!opened) return fail(std::move(opened).error());

@@ -16,12 +16,12 @@ class Decryptor final {
   const KeySet& keySet() const { return *keySet_; }
   const SecretBytes& blobIdSalt() const { return keySet_->blobIdSalt(); }
 
-  // stretchEncryptionKey as the object was encrypted with.
+  // stretchEncryptionKey must be the same as when the object was encrypted.
   Result<Bytes> decrypt(ByteView object, bool stretchEncryptionKey) const;
-  // The plaintext takes the place of what it was made from.
+  // The plaintext overwrites the object.
   Result<ByteView> decryptInPlace(ByteSpan object, bool stretchEncryptionKey) const;
 
-  // What Encryptor needs to make the object with this header again. The header's HMAC is not checked.
+  // The keys with which Encryptor makes the object with this header again. The header's HMAC is not checked.
   Result<ObjectKeys> objectKeys(ByteView encryptedObjectHeader) const;
 
  private:

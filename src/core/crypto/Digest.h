@@ -21,10 +21,10 @@ class Digest final {
   Digest& update(ByteView bytes);
   // The next bytes of a stream, up to its end. The result is how many there were.
   Result<uint64_t> update(InputStream& stream, uint64_t atMost = UINT64_MAX);
-  Bytes finish();  // gives the digest; what comes then belongs to a new one
+  Bytes finish();  // gives the digest, and begins a new one
 
-  // Of one message, given in parts. Uses this thread's own context: contexts made per message share a counter in the
-  // library, which triples the cost of small messages when eight threads work.
+  // The digest of one message, given in parts. Uses this thread's own context: contexts made per message share a
+  // counter in the library, which triples the cost of small messages when eight threads work.
   static Bytes of(Kind kind, std::initializer_list<ByteView> message);
 
  private:

@@ -23,7 +23,7 @@ namespace kiv {
 
 inline constexpr size_t encryptedBlobHeaderLength = 116;
 
-// What is drawn at random for an object. The same values make the same envelope again.
+// The random values in one object's envelope. With the same values, the object gives the same bytes again.
 struct ObjectKeys {
   std::array<uint8_t, 64> bytes;  // master IV, data IV, session key
 

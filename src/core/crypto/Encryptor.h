@@ -20,10 +20,10 @@ class Encryptor final {
 
   // stretchEncryptionKey matters to key sets of version 1 only: it chooses between their two keys.
   Result<Bytes> encrypt(ByteView plaintext, bool stretchEncryptionKey) const;
-  // Into a buffer, which is grown as needed. The result is the length of the encrypted object. The plaintext may lie in
-  // the same buffer, behind the room for the header, if the buffer need not grow.
+  // Writes into a buffer, which is grown as needed, and returns the length of the encrypted object. The plaintext may
+  // lie in the same buffer, behind the room for the header, if the buffer need not grow.
   Result<uint64_t> encrypt(ByteView plaintext, Buffer& into, bool stretchEncryptionKey) const;
-  // With the keys of an existing object: the same bytes again.
+  // Encrypts with the keys of an existing object, which gives the same bytes again.
   Result<uint64_t> encrypt(ByteView plaintext, const ObjectKeys& keys, Buffer& into, bool stretchEncryptionKey) const;
 
  private:
@@ -35,7 +35,7 @@ class Encryptor final {
   const std::optional<ObjectEncryptorV1> versionOneKeys_;
 
   // A session key serves 257 objects.
-  mutable std::mutex symmetricKeyLock_;  // guards the two below
+  mutable std::mutex symmetricKeyLock_;  // guards symmetricKey_ and symmetricKeyUses_
   mutable SecretBytes symmetricKey_;
   mutable int symmetricKeyUses_ = 0;
 };

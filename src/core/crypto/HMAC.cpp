@@ -11,7 +11,7 @@ namespace kiv {
 
 namespace {
 
-// One per thread, for the reason that Digest::of gives.
+// One context per thread: contexts made per message slow all threads down (see Digest::of).
 class Context {
  public:
   Context() {
@@ -26,7 +26,7 @@ class Context {
   ~Context() { EVP_MAC_CTX_free(context_); }
 
   bool setKey(ByteView key) {
-    static constexpr uint8_t kNone = 0;  // a null pointer would mean the key before
+    static constexpr uint8_t kNone = 0;  // with a null pointer, the previous key would stay
     return EVP_MAC_init(context_, key.empty() ? &kNone : key.data(), key.size(), nullptr);
   }
   bool update(ByteView bytes) { return EVP_MAC_update(context_, bytes.data(), bytes.size()); }

@@ -7,7 +7,7 @@
 
 namespace kiv {
 
-// Of one message, given in parts.
+// The HMAC of one message, given in parts.
 std::array<uint8_t, 32> hmacSHA256(ByteView key, std::initializer_list<ByteView> message);
 
 // Takes the same time wherever the first difference is. For signatures.

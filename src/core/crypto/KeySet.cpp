@@ -118,7 +118,7 @@ Result<KeySet> KeySet::openWithDerivedKey(ByteView file, SecretBytes derivedEncr
 Result<Bytes> KeySet::encryptedRepresentation() const {
   const auto key = TRY(DerivedKey::of(derivedEncryptionKey_));
   Bytes plaintext;
-  plaintext.reserve(28 + encryptionKey_.size() + hmacKey_.size() + blobIdSalt_.size());  // no copy is left behind
+  plaintext.reserve(28 + encryptionKey_.size() + hmacKey_.size() + blobIdSalt_.size());  // growing would leave a copy
   IntegerIO::writeUInt32(static_cast<uint32_t>(encryptionVersion_), plaintext);
   for (const SecretBytes* secret : {&encryptionKey_, &hmacKey_, &blobIdSalt_}) DataIO::write(*secret, plaintext);
 

@@ -28,7 +28,7 @@ class KeySet final {
   // Opens the content of a key-set file. A wrong password or key fails with -46.
   static Result<KeySet> openWithPassword(ByteView encryptedRepresentation, std::string_view encryptionPassword);
   static Result<KeySet> openWithDerivedKey(ByteView encryptedRepresentation, SecretBytes derivedEncryptionKey);
-  // The same bytes every time, as long as the protecting key stays.
+  // The content of a key-set file. The same bytes every time, as long as the protecting key stays.
   Result<Bytes> encryptedRepresentation() const;
 
   int32_t encryptionVersion() const { return encryptionVersion_; }
@@ -37,9 +37,9 @@ class KeySet final {
   const SecretBytes& blobIdSalt() const { return blobIdSalt_; }
   const SecretBytes& derivedEncryptionKey() const { return derivedEncryptionKey_; }
 
-  // For a new password; before the set is shared.
+  // Replaces the protecting key, for a new password. Only before the set is shared.
   void setDerivedEncryptionKey(SecretBytes key) { derivedEncryptionKey_ = std::move(key); }
-  // The same for a password. The new key is derived with the old one's salt.
+  // Derives the new protecting key from a password, with the old key's salt.
   void setDerivedEncryptionKeyUsingEncryptionPassword(std::string_view encryptionPassword);
 
  private:

@@ -14,7 +14,8 @@ static Result<KeySet> openOrMakeKeySet(const std::string& directory) {
   const auto file = contentsOfFile(path);
   if (file) return KeySet::openWithPassword(*file, settings::kLocalKeyFilePassword);
   if (!file.error().isNotFound()) return fail(file.error());
-  // Its password came from the computer that made it, and texts encrypted with it may still be there.
+  // The key file of an earlier version has a password that depends on the computer. Texts encrypted with those keys may
+  // still be there, so new keys would not do.
   if (::access((directory + "/localkeys.dat").c_str(), F_OK) == 0)
     return fail(LocalKeyCryptor::errorDomain, -1,
                 "The configuration files in " + directory +

@@ -13,7 +13,7 @@ namespace kiv {
 //     4    N  initialisation vector (16) and key (32), encrypted with the receiver's RSA key
 //   4+N       the secret, encrypted with these two by AES-256-CBC with PKCS#7 padding
 //
-// Nothing tells whether somebody has changed it on its way.
+// There is no authentication: a change on the way goes unnoticed.
 struct ProEncryptedObject {
   static constexpr std::string_view errorDomain = "ProEncryptedObjectErrorDomain";
 

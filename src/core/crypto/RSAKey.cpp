@@ -15,8 +15,8 @@ namespace {
 using Text = std::unique_ptr<BIO, decltype(&BIO_free)>;
 using Context = std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)>;
 
-// What OpenSSL has queued belongs to one call: an older error is not the reason for a failure, and a later TLS
-// connection of this thread would take one left behind for its own.
+// Errors in OpenSSL's queue belong to one call: an older one is not the reason for a failure, and one that is left
+// behind would look like an error of this thread's next TLS connection.
 struct OpenSSLErrors {
   OpenSSLErrors() { ERR_clear_error(); }
   ~OpenSSLErrors() { ERR_clear_error(); }
@@ -35,7 +35,7 @@ Text textToRead(std::string_view pem) {
   return {BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free};
 }
 
-// Always given: without it, OpenSSL asks at a terminal.
+// This callback is always given: without one, OpenSSL asks for the passphrase at a terminal.
 int givePassphrase(char* into, int size, int, void* passphrase) {
   const ByteView bytes = *static_cast<const ByteView*>(passphrase);
   if (bytes.empty() || bytes.size() > static_cast<size_t>(size)) return -1;
@@ -47,7 +47,8 @@ bool isRSA(const EVP_PKEY* key) {
   return key && EVP_PKEY_get_base_id(key) == EVP_PKEY_RSA;
 }
 
-// Encrypts or decrypts, which are the same steps: `begin` and `finish` are the library's calls, and `name` is theirs.
+// Encrypts or decrypts, which take the same steps: `begin` and `finish` are the library's functions, `name` that of
+// `finish`.
 template <class Output, class Begin, class Finish>
 Result<Output> run(EVP_PKEY* key, ByteView input, Begin begin, Finish finish, std::string_view errorDomain,
                    const std::string& name) {

@@ -27,7 +27,7 @@ class RSAKey final {
   Result<std::string> privateKeyPEM() const;
   Result<std::string> publicKeyPEM() const;
 
-  // OAEP with SHA-1 and no label: 42 bytes less than the key has.
+  // OAEP with SHA-1 and no label: the data must be at least 42 bytes shorter than the key.
   Result<Bytes> encrypt(ByteView data) const;
   Result<SecretBytes> decrypt(ByteView ciphertext) const;
   // PKCS #1 v1.5 over the data's SHA-256 digest, which JSON web tokens call RS256.

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view kDomain = "TestErrorDomain";
 
-// Takes seconds, so all tests share it.
+// Making a key takes seconds, so all tests share one.
 const RSAKey& key() {
   static const RSAKey made = RSAKey::generate(kDomain).value();
   return made;

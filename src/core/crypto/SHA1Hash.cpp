@@ -39,7 +39,7 @@ Result<std::string> SHA1Hash::hashFile(const std::string& path) {
   return hashStream(stream);
 }
 
-// What follows the header of the scan segment, without the end marker.
+// Hashes what follows the header of a JPEG file's scan segment, without the end marker.
 static Result<std::string> hashImageData(const std::string& path) {
   constexpr int kStartOfImage = 0xFFD8, kStartOfScan = 0xFFDA;
   const auto notAnImage = fail(SHA1Hash::errorDomain, -1, path + " is not a JPEG image");

@@ -16,7 +16,8 @@ struct SHA1Hash {
   static Result<std::string> hashStream(InputStream& stream);  // up to its end
   // The next bytes of a stream; fails with -4 when it ends first.
   static Result<std::string> hashStream(InputStream& stream, uint64_t length);
-  // The image data of a JPEG file, so that a change of its metadata keeps the digest. Any other file as a whole.
+  // Hashes only the image data of a JPEG file, so that a change of metadata keeps the digest. Other files count as a
+  // whole.
   static Result<std::string> hashPhoto(const std::string& path);
 };
 

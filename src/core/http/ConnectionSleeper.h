@@ -9,7 +9,8 @@
 
 namespace kiv {
 
-// Paces all who send under one limit. Who was slower may catch up, by a second at most. Any thread.
+// Paces all transfers that share one limit. After a slower time they may catch up, by a second at most. Any thread may
+// use it.
 class ConnectionSleeper final {
  public:
   // To be called after each piece.

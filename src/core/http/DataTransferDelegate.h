@@ -16,16 +16,17 @@ struct HTTPThrottle {
   uint64_t bytesPerSecond() const { return throttleType == 2 ? throttleKBPS * 1000 : 0; }  // 0: no limit
 };
 
-// Follows one transfer and keeps it to its limit: when it hears what was sent, it lets the sender wait. An error from
-// it ends the transfer with that error. It may be absent wherever it is passed.
+// Follows one transfer and keeps it to its limit: the sender waits in dataTransferDidUploadBytes() for as long as that
+// takes. An error that the delegate returns ends the transfer. The delegate may be null wherever one is passed.
 class DataTransferDelegate {
  public:
   virtual ~DataTransferDelegate() = default;
-  // To be asked first; who doesn't is not limited. Under a limit, pieces take at most a tenth of a second.
+  // To be asked before a transfer, which otherwise has no limit. Under a limit, a piece is what may be sent in a tenth of
+  // a second.
   virtual std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() = 0;
   virtual Result<> dataTransferShouldContinue() = 0;
   virtual Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) = 0;
-  virtual void dataTransferDidRestart() = 0;  // from its first byte: what was counted until now doesn't count
+  virtual void dataTransferDidRestart() = 0;  // the transfer begins again at its first byte: earlier counts are void
   virtual void dataTransferDidCompleteWithError(const Error* error) = 0;
 };
 

@@ -27,7 +27,7 @@ struct CurlDeleter {
   void operator()(curl_slist* list) const { curl_slist_free_all(list); }
 };
 
-// The curl handles at rest, with the connections that live on in them.
+// The idle curl handles, which keep their connections open.
 class URLSession {
  public:
   struct Handle {
@@ -35,18 +35,20 @@ class URLSession {
     std::string authority;  // the host and port that its connection leads to
   };
 
-  // One per pair of permissions, so that a connection made with more permissions never serves a request with fewer.
+  // One session per pair of permissions, so that a connection made with more permissions never serves a request with
+  // fewer.
   static URLSession& shared(bool allowConstrained, bool allowExpensive) {
     static URLSession sessions[2][2];
     return sessions[allowConstrained][allowExpensive];
   }
 
-  // Before the first handle, so that at the end of the process the handles go before the libraries under curl do.
+  // Called before the first handle is made, so that at exit the handles go before the libraries that curl uses.
   URLSession() { curl_global_init(CURL_GLOBAL_DEFAULT); }
 
   Handle take(std::string_view authority) {
     const std::lock_guard lock(mutex_);
-    // Two processes on one connection would mix up their replies. Closing it properly would end it for the other one.
+    // After a fork, two processes on one connection would mix up their replies. The child forgets the handles without
+    // closing them, which would end the connections for its parent, too.
     if (owner_ != getpid()) {
       for (auto& handle : idle_) (void)handle.curl.release();
       idle_.clear();
@@ -85,7 +87,7 @@ bool hasDefaultRoute() {
   return connects(v4, AF_INET) || connects(v6, AF_INET6);
 }
 
-// The URL-loading codes are what decides about retries.
+// These URL-loading codes decide about retries.
 int64_t errorCode(CURLcode code, long systemError) {
   switch (code) {
     case CURLE_COULDNT_RESOLVE_PROXY:
@@ -219,7 +221,7 @@ class URLTask {
     if (status >= 400) {
       data = data.first(std::min(data.size(), kMostOfRefusal - refusal_.size()));
       refusal_.insert(refusal_.end(), data.begin(), data.end());
-      return refusal_.size() < kMostOfRefusal;  // else that is all of it: the rest may have no end
+      return refusal_.size() < kMostOfRefusal;  // at the limit the transfer ends: the rest may have no end
     }
     const auto appended = responseBuffer_.appendBytes(data);
     if (!appended) error_ = appended.error();
@@ -270,10 +272,11 @@ class URLTask {
       received_ = received;
       sent_ = sent;
       if (!didSendBodyData(sent)) return false;
-      lastProgress_ = Clock::now();  // the delegate may have taken its time
+      lastProgress_ = Clock::now();  // after the delegate, which may have taken its time
     }
     if (delegate_ && Clock::now() - lastQuestion_ > std::chrono::milliseconds(500)) {
-      // A server can be silent for long, or send for long.
+      // The delegate must be asked even while a server is silent, or sends without end. Its own time doesn't count as
+      // silence.
       const auto before = Clock::now();
       if (!goesOn(delegate_->dataTransferShouldContinue())) return false;
       lastProgress_ += Clock::now() - before;
@@ -295,7 +298,7 @@ class URLTask {
   size_t headerBytes_ = 0;
   std::optional<Error> error_;  // why the request was broken off
   size_t bodyOffset_ = 0;
-  Clock::time_point lastProgress_ = Clock::now(), lastQuestion_ = lastProgress_;  // to the delegate
+  Clock::time_point lastProgress_ = Clock::now(), lastQuestion_ = lastProgress_;  // when the delegate was last asked
   curl_off_t received_ = 0;
   curl_off_t sent_ = 0;
   curl_off_t reportedBytes_ = 0;
@@ -360,7 +363,7 @@ Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* de
   for (const auto& [name, value] : requestHeaders_) {
     if ((name + value).find_first_of("\r\n") != std::string::npos)
       return fail("HTTPTransactionErrorDomain", -1, "line break in request header " + name);
-    // Curl writes the length itself, and knows when a redirect leaves the body behind.
+    // Curl writes the length itself, because it knows when a redirect drops the body.
     if (strcasecmp(name.c_str(), "Content-Length") == 0) continue;
     addHeader(value.empty() ? name + ";" : name + ": " + value);
   }
@@ -399,7 +402,7 @@ Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* de
     curl_easy_setopt(curl, CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(body.size()));
     curlsMethod = "PUT";
   }
-  // Only for the others: curl keeps a custom method through every redirect, even where it should go on with GET.
+  // For other methods only: curl keeps a custom method through every redirect, even where it should go on with GET.
   if (method_ != curlsMethod) curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, method_.c_str());
 
   URLTask task(curl, body, responseBuffer_, refusal_, delegate, timeoutSeconds);

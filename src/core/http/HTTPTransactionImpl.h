@@ -18,7 +18,7 @@ struct HeaderNameLess {
 };
 using HTTPHeaders = std::map<std::string, std::string, HeaderNameLess>;
 
-// What a request sends. The frame around an object needn't be copied together with it.
+// The body of a request, in three parts, so that an object needn't be copied to put a frame around it.
 struct HTTPBody {
   HTTPBody() = default;
   HTTPBody(ByteView content) : content(content) {}
@@ -34,17 +34,17 @@ struct HTTPBody {
 // its own. Connections stay open behind the scenes and serve later transactions to the same host.
 class HTTPTransactionImpl final {
  public:
-  // The reply's body goes into the buffer, which must outlive the transaction. That of a refusal doesn't.
+  // The reply's body goes into the buffer, which must outlive the transaction. The body of a refusal goes to refusal().
   HTTPTransactionImpl(std::string url, std::string method, WriteBuffer& responseBuffer);
 
   void setRequestHeader(std::string value, const std::string& forKey) { requestHeaders_[forKey] = std::move(value); }
-  void setRequestHostHeader();  // for those who sign it; every request carries one anyway
+  void setRequestHostHeader();  // for requests that sign this header; every request carries one anyway
   void setRFC2616DateRequestHeader(Date date);
-  // Linux knows neither kind of network: there, these only keep connections apart.
+  // Linux knows neither kind of network: here, the permissions only keep connections apart.
   void setAllowConstrainedNetworkAccess(bool allow) { allowConstrainedNetworkAccess_ = allow; }
   void setAllowExpensiveNetworkAccess(bool allow) { allowExpensiveNetworkAccess_ = allow; }
 
-  void setFollowRedirects(bool follow) { followRedirects_ = follow; }  // a signature holds for one address only
+  void setFollowRedirects(bool follow) { followRedirects_ = follow; }  // a signature doesn't hold for another address
   // For requests to the computer itself: no proxy sees them, and no redirect leads them away.
   void setStayOnThisComputer(bool stay) { stayOnThisComputer_ = stay; }
 
@@ -62,10 +62,10 @@ class HTTPTransactionImpl final {
 
   int responseCode() const { return responseCode_; }  // 0 without a reply
   const HTTPHeaders& responseHeaders() const { return responseHeaders_; }
-  // Capital and small letters are alike in a key.
+  // Upper and lower case are the same in a key.
   std::optional<std::string> responseHeaderForKey(const std::string& key) const;
   std::optional<std::string> responseContentType() const { return responseHeaderForKey("Content-Type"); }
-  // What a reply with a status of 400 or more says. The caller's buffer is made for an object and may be too small.
+  // The body of a reply with a status of 400 or more. The caller's buffer is made for an object and may be too small.
   const Bytes& refusal() const { return refusal_; }
 
  private:

@@ -256,7 +256,7 @@ TEST(HTTPTransactionImpl, ReplyLongerThanItsFixedBuffer) {
   const auto result = transaction.executeTransaction();
   ASSERT_FALSE(result);
   EXPECT_EQ(result.error().code(), -49);
-  // The text of an error wouldn't fit where the object was to go.
+  // The text of an error is longer than the memory for the object.
   status = 404;
   ASSERT_TRUE(transaction.executeTransaction());
   EXPECT_EQ(textOf(transaction.refusal()), "0123456789");
@@ -266,7 +266,7 @@ TEST(HTTPTransactionImpl, ReplyLongerThanItsFixedBuffer) {
 TEST(HTTPTransactionImpl, WaitsForNoEndOfTrailersOrOfARefusal) {
   std::string trailers = "0\r\n";
   while (trailers.size() < 2'000'000) trailers += "Name: value\r\n";
-  // Neither comes to its end, which alone would be -1005.
+  // Both replies are cut off, which would be -1005 if the transaction waited for their end.
   TestHTTPServer server([&](const TestHTTPRequest& request) {
     if (request.path == "/refusal") return TestHTTPResponse{.status = 500, .body = trailers, .missing = 1};
     // After a plain "chunked" the server would write the last chunk itself.

@@ -32,17 +32,17 @@ struct TestHTTPResponse {
   HTTPHeaders headers;
   std::chrono::milliseconds pause{0};  // before each byte of the body
   std::chrono::milliseconds delay{0};  // before the reply; others are served meanwhile
-  size_t missing = 0;                  // the line breaks before the last bytes of the body
+  size_t missing = 0;                  // the connection breaks this many bytes before the body's end
   bool disconnect = false;             // instead of a reply
 };
 
-// A real HTTP server on loopback for tests, here and of every storage provider. A handler answers the requests, and
-// they are recorded. Its calls never overlap, so it may use plain variables.
+// A real HTTP server on loopback for tests, here and of every storage provider. A handler answers the requests, which
+// are recorded. Calls of the handler never overlap, so it may use plain variables.
 class TestHTTPServer final {
  public:
   using Handler = std::function<TestHTTPResponse(const TestHTTPRequest&)>;
 
-  // With a port, it serves other programs: nobody asks for the requests, and none are kept.
+  // A given port means that the server is for other programs. Then the requests are not recorded.
   explicit TestHTTPServer(Handler handler, uint16_t port = 0)
       : handler_(std::move(handler)),
         keepsRequests_(port == 0),
@@ -86,7 +86,7 @@ class TestHTTPServer final {
   void serve(Socket& socket, int number) {
     namespace http = boost::beast::http;
     boost::beast::flat_buffer buffer;
-    buffer.reserve(65536);  // it is read in pieces of this size
+    buffer.reserve(65536);  // requests are read in pieces of this size
     boost::system::error_code error;
     socket.set_option(boost::asio::ip::tcp::no_delay(true), error);
     for (;;) {
@@ -138,7 +138,7 @@ class TestHTTPServer final {
   std::mutex handlerMutex_;
   boost::asio::io_context context_;
   boost::asio::ip::tcp::acceptor listener_;
-  std::list<Connection> connections_;  // only the acceptor adds, and it ends first
+  std::list<Connection> connections_;  // only the acceptor's thread adds to them, and it ends first
   mutable std::mutex mutex_;
   std::vector<TestHTTPRequest> requests_;
   std::thread acceptor_;

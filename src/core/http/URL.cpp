@@ -26,7 +26,7 @@ std::string percentDecoded(std::string_view text) {
 URL::URL(std::string_view text) {
   std::string whole(text);
   const size_t colon = text.find("://");
-  // Curl finds a host behind three slashes, too, except for files.
+  // After three slashes, curl would take the path's first part for the host, except in URLs of files.
   const bool hasHost = colon != text.npos && !text.substr(colon).starts_with(":///");
   if (!hasHost && colon != text.npos) whole.replace(0, colon, "file");
   const std::unique_ptr<CURLU, URLDeleter> url(curl_url());
@@ -46,7 +46,7 @@ URL::URL(std::string_view text) {
   std::from_chars(digits.data(), digits.data() + digits.size(), number);
   if (number > 0) port = number;
   path = part(CURLUPART_PATH).value_or("");
-  if (path == "/" && !text.substr(0, text.find_first_of("?#")).ends_with('/')) path.clear();  // curl has put it there
+  if (path == "/" && !text.substr(0, text.find_first_of("?#")).ends_with('/')) path.clear();  // curl added this slash
   query = part(CURLUPART_QUERY);
 }
 

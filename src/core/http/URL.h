@@ -17,12 +17,12 @@ struct URL {
   std::string scheme;
   std::optional<std::string> user, host;  // an address of IPv6 is in brackets
   std::optional<int64_t> port;
-  std::string path;  // this and the query stay escaped: a signature holds for them as they stand
+  std::string path;  // path and query stay escaped: signatures cover them as they stand
   std::optional<std::string> query;
 
   std::string authority() const;     // "example.com:8080", as requests name it to the server
-  std::string target() const;        // what they ask it for
-  std::string withoutQuery() const;  // nor user: for logs
+  std::string target() const;        // path and query, as requests name them
+  std::string withoutQuery() const;  // for logs: also without the user
 };
 
 }  // namespace kiv

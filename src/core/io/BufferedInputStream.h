@@ -6,8 +6,8 @@
 
 namespace kiv {
 
-// Exact reads, in place from a window of bytes at hand. A concrete stream only says where the next window comes from,
-// so field codecs pay no virtual call per field.
+// Exact reads from a window of bytes in memory. A concrete stream only provides the next window, so that field codecs
+// need no virtual call per field.
 class BufferedInputStream : public InputStream {
  public:
   Result<size_t> read(ByteSpan into) final;
@@ -31,7 +31,7 @@ class BufferedInputStream : public InputStream {
 
  protected:
   size_t available() const { return static_cast<size_t>(end_ - next_); }
-  // Makes the next bytes the window, when it is used up; an empty window is the end.
+  // Gives the next bytes when the window is used up; none at the end.
   virtual Result<ByteView> nextWindow() = 0;
   // Reads past the window, straight into the caller's memory. By default through windows.
   virtual Result<size_t> readDirect(ByteSpan into);
@@ -68,7 +68,7 @@ class DataInputStream final : public BufferedInputStream {
   std::string description() const override;
   void rewindStream();
   ByteView rest() const { return {next_, end_}; }
-  // The next bytes where they lie.
+  // The next bytes, without copying them.
   Result<ByteView> readInPlace(uint64_t length);
 
  private:

@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// A file descriptor that closes itself; -1 when there is none. Whoever must know that closing succeeded closes what
-// release() gives.
+// A file descriptor that closes itself; -1 when there is none. Where it matters that closing succeeds, close what
+// release() gives, and check the result.
 class Descriptor final {
  public:
   explicit Descriptor(int number = -1) : number_(number) {}
@@ -30,8 +30,8 @@ class Descriptor final {
   int number_;
 };
 
-// Leads to an open item, whatever is at its path now, for system calls that take no descriptors. They must follow it,
-// but of a link that is held itself they don't follow the target.
+// A path to an open item, whatever is at its former path now, for system calls that take no descriptors. The call must
+// follow symbolic links. If the open item is itself a link, the call gets the link, not its target.
 inline std::string heldPath(int item) {
   return "/proc/self/fd/" + std::to_string(item);
 }

@@ -8,8 +8,8 @@
 
 namespace kiv {
 
-// For more at a time, Linux looks for memory in larger pieces. Where files fill the memory it has to make them first,
-// by moving others away, and that takes longer than the writing.
+// For larger writes, Linux allocates memory in larger pieces. When cached files fill the memory, it must first make
+// such pieces by moving pages, which takes longer than the write itself.
 static constexpr size_t kMostAtOnce = 32 << 10;
 
 Result<size_t> FDOutputStream::write(ByteView bytes) {

@@ -90,7 +90,7 @@ void DoubleIO::write(double value, Bytes& to) {
 Result<double> DoubleIO::read(BufferedInputStream& from) {
   const auto text = TRY(StringIO::read(from));
   if (!text) return fail("DoubleIOErrorDomain", -1, "nil string; expected a double");
-  double value = 0;  // also for a text that is no number
+  double value = 0;  // stays 0 for a text that is no number
   std::from_chars(text->data(), text->data() + text->size(), value);
   return value;
 }

@@ -5,7 +5,7 @@
 
 namespace kiv {
 
-// Writes a file, which is opened, and emptied unless appending, by the first byte: without one, nothing is created or
+// Writes a file. The first write opens it, and empties it unless appending: without a write, nothing is created or
 // changed. For a file that must be whole or absent use writeAtomically.
 class FileOutputStream final : public OutputStream {
  public:

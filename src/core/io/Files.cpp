@@ -85,8 +85,8 @@ bool isForMountPoints(const std::string& directory) {
   return ::stat(directory.c_str(), &own) != 0 || ::stat(above.c_str(), &outer) != 0 || own.st_dev == outer.st_dev;
 }
 
-// Through a descriptor: by the time of a second look at the path, the owner of the directory above may have put
-// something else there.
+// Changes the owner through a descriptor: when the path is looked up again, the owner of the directory above may have
+// put something else there.
 void giveDirectoryTo(const std::string& path, Owner owner) {
   const Descriptor directory(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (!directory || ::fchown(directory.get(), owner.uid, owner.gid) != 0)
@@ -105,7 +105,7 @@ std::optional<uid_t> makerOf(int link) {
   return status.st_uid;
 }
 
-// Goes on from a directory.
+// Opens a path, from `item` on if it is relative. `links` counts the links followed so far.
 Result<Descriptor> walk(Descriptor item, const std::string& path, const FollowsLinkOf& followsLinkOf, int& links) {
   constexpr int kStep = O_PATH | O_NOFOLLOW | O_CLOEXEC, kMostLinks = 40;
   if (path.starts_with('/')) item = Descriptor(::open("/", kStep));

@@ -15,9 +15,9 @@ class InputStream {
   virtual Result<size_t> read(ByteSpan into) = 0;
   virtual std::string description() const = 0;  // stands in error texts
 
-  // Everything up to the end. Knowing about how much that is saves copying.
+  // Everything up to the end. A good guess of its length saves copying.
   Result<Bytes> slurp(size_t expected = 4095);
-  // The same into fixed memory. Content that fills it exactly fails with -49: give at least one byte more.
+  // Reads everything into fixed memory. Content that fills it exactly fails with -49: give at least one byte more.
   Result<size_t> slurpIntoBuffer(ByteSpan buffer);
 };
 

@@ -5,8 +5,8 @@
 
 namespace kiv {
 
-// Keeps the places of standard streams that are closed: else the next file or connection opened would take one, and
-// get what is meant for the user. Writing to such a stream still fails.
+// Opens /dev/null in the place of each standard stream that is closed: else the next file or connection opened would
+// take its number, and get what is meant for the user. Writing to such a stream still fails.
 inline void keepPlacesOfStandardStreams() {
   int number = 0;
   while (number >= 0 && number <= STDERR_FILENO) number = ::open("/dev/null", O_RDONLY);

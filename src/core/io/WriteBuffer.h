@@ -9,12 +9,12 @@
 namespace kiv {
 
 // Collects a reply: in memory of its own that grows, or in the caller's fixed memory, so that a ranged download lands
-// where it is wanted. What is too much for either is refused with -49: then the buffer holds the beginning.
+// where it is wanted. A reply that is too long is refused with -49; the buffer then holds its beginning.
 class WriteBuffer {
  public:
   static constexpr std::string_view errorDomain = "WriteBufferErrorDomain";
   static constexpr int64_t kTooSmall = -49;
-  // Enough for what services answer in words: a page of a listing has some megabytes.
+  // Enough for every reply but objects: a page of a listing has some megabytes.
   static constexpr uint64_t kLongestAnswer = 64 << 20;
 
   explicit WriteBuffer(uint64_t mostBytes = kLongestAnswer) : mostBytes_(mostBytes) {}
@@ -25,7 +25,7 @@ class WriteBuffer {
   ByteView bytes() const { return isFixed_ ? ByteView(fixed_.first(length_)) : ByteView(grown_); }
   size_t length() const { return bytes().size(); }
   Bytes toData() const { return Bytes(bytes().begin(), bytes().end()); }
-  Bytes takeGrown() { return std::exchange(grown_, {}); }  // nothing from fixed memory, whose owner has it
+  Bytes takeGrown() { return std::exchange(grown_, {}); }  // empty for fixed memory, which the caller has
 
  private:
   uint64_t mostBytes_;

@@ -14,13 +14,13 @@ struct NetMonSample {
   uint64_t rawBytesIn = 0;
 };
 
-// Notices when others use the computer's network, and tells its user to yield for some seconds. One thread at a time.
+// Notices when other programs use the network, and tells its caller to yield for some seconds. One thread at a time.
 class NetMonitor final {
  public:
   explicit NetMonitor(NetMonSample first) : currentSample_(first), overThresholdTime_(first.time - kRecovery) {}
 
-  // Takes the user's own rate and the counter as it stands now. The answer, from 0.0001 to 1, is the share of its full
-  // speed at which the user should go on.
+  // Takes the caller's own rate and the counter as it stands now. Returns the share of its full speed, from 0.0001 to
+  // 1, at which the caller should go on.
   double sample(double bytesPerSecond, const Result<NetMonSample>& current);
   double averageBPS() const;  // of the last four rates; not a number before the first
 

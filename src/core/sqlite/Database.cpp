@@ -137,7 +137,7 @@ Result<int64_t> Connection::finish(Statement& statement) {
   const auto before = sqlite3_total_changes64(handle_);
   while (TRY(statement.next())) {
   }
-  // The number of changes stands still while statements run that change no rows.
+  // After a statement that changed no rows, sqlite3_changes64 still gives the number of an earlier one.
   return sqlite3_total_changes64(handle_) == before ? 0 : sqlite3_changes64(handle_);
 }
 
@@ -162,7 +162,7 @@ Result<> Connection::end(bool outermost, bool commit) {
   auto ended = commit ? 0 : execute("ROLLBACK TO inner_block");
   if (ended) ended = execute("RELEASE inner_block");
   if (ended) return {};
-  // The changes may still be there, and must not be committed with the others.
+  // The inner block's changes may still be there, and must not be committed with the others.
   lost_ = ended.error();
   return fail(*lost_);
 }
@@ -191,7 +191,7 @@ Result<std::string> Connection::temporaryDirectory() {
 }
 
 Result<bool> Connection::checkpoint() {
-  // It would wait for readers, with every other user of this connection behind it.
+  // With patience, the checkpoint would wait for readers, and hold up all other users of this connection.
   sqlite3_busy_timeout(handle_, 0);
   const int result = sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
   sqlite3_busy_timeout(handle_, kPatience.count());
@@ -201,7 +201,8 @@ Result<bool> Connection::checkpoint() {
 }
 
 Result<std::unique_ptr<Database>> Database::open(const std::string& path, Options options) {
-  // Not open(): closing a descriptor of our own would drop the locks that another connection may have by then.
+  // mknod instead of open: closing a descriptor of our own would drop the locks that another connection may have by
+  // then.
   if (options.create && mknod(path.c_str(), S_IFREG | options.mode, 0) != 0 && errno != EEXIST)
     return fail(kSQLiteErrorDomain, SQLITE_CANTOPEN, posixError(errno, "failed to create " + path).description());
 
@@ -232,7 +233,7 @@ Result<std::unique_ptr<Database>> Database::openReadOnly(const std::string& path
   std::unique_ptr<Database> database(new Database(path, handle));
   if (result != SQLITE_OK) return fail(database->connection_.error(result));
   sqlite3_busy_timeout(handle, 1000);
-  // interrupt() would miss a statement that is just about to begin.
+  // The statements themselves look at the stop: interrupt() would miss one that is just about to begin.
   database->stop_ = std::move(stop);
   constexpr int kInstructionsBetween = 10'000;
   sqlite3_progress_handler(

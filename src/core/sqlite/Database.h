@@ -28,8 +28,8 @@ inline constexpr std::string_view kSQLiteErrorDomain = "SQLiteErrorDomain";  // 
 
 class Connection;
 
-// A prepared statement in use. It ends inside the block that made it; its end resets it, so that no forgotten SELECT
-// holds a read lock.
+// A prepared statement in use, which must not outlive the block that made it. Its destructor resets the statement, so
+// that no forgotten SELECT holds a read lock.
 class Statement {
  public:
   Result<bool> next();  // false after the last row
@@ -77,7 +77,7 @@ class Statement {
   std::unique_ptr<sqlite3_stmt, Release> statement_;
 };
 
-// What a block may do. Only Database hands it out, for the length of a block.
+// The connection, as a block given to Database uses it; valid only inside the block.
 // Arguments are bound in order: integers (unsigned as the signed bits), doubles, texts, bytes, dates (seconds since
 // 1970 in a double), and optionals of these (absent is NULL). Statements are kept for their next use by their text, so
 // values belong into arguments.
@@ -100,7 +100,7 @@ class Connection {
   }
   int64_t lastInsertRowId() const;
 
-  // Runs a block () -> Result<T> so that its failure undoes only its own changes. Outside a transaction it is one.
+  // Runs a block () -> Result<T> so that its failure undoes only its own changes. Outside a transaction it makes one.
   template <class Block>
   auto savepoint(Block&& block) -> std::invoke_result_t<Block> {
     const bool outermost = TRY(begin());
@@ -109,7 +109,7 @@ class Connection {
     return result;
   }
 
-  // Where SQLite puts the second copy of the file that VACUUM makes.
+  // The directory in which VACUUM makes its second copy of the file.
   Result<std::string> temporaryDirectory();
 
   // Moves the log into the file and empties it. False when another connection is in the way; that is harmless.
@@ -155,12 +155,12 @@ class Database {
   };
   static Result<std::unique_ptr<Database>> open(const std::string& path, Options options);
   static Result<std::unique_ptr<Database>> open(const std::string& path) { return open(path, Options()); }
-  // For a look at a file that others write: changes nothing, and has a second of patience. After a stop, statements
-  // that take long fail with 9, also a running one.
+  // Opens a file that others write, without changing it, and waits at most a second for their locks. After a stop,
+  // statements that take long fail with 9, even one that is already running.
   static Result<std::unique_ptr<Database>> openReadOnly(const std::string& path, std::stop_token stop);
 
-  // Both take a block Connection& -> Result<T> and return what it returns.
-  // Here every statement commits by itself. What reads and then writes belongs in a transaction.
+  // inDatabase and inTransaction take a block Connection& -> Result<T> and return what it returns.
+  // In inDatabase every statement commits by itself: a block that reads and then writes belongs in a transaction.
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     auto entry = TRY(enter(Durability::normal));
@@ -193,8 +193,8 @@ class Database {
   Durability durability_ = Durability::normal;
 };
 
-// For what can be had again: the database that `open` makes of the file. When that proves to be damaged, it is removed,
-// and `open` begins a new one.
+// Opens a database whose content can be had again. A file that proves to be damaged is removed, and `open` makes a new
+// one.
 Result<std::unique_ptr<Database>> openOrBeginAnew(const std::string& path,
                                                   const std::function<Result<std::unique_ptr<Database>>()>& open);
 

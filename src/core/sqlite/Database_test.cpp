@@ -179,8 +179,8 @@ TEST_F(DatabaseTest, AFailedSavepointUndoesOnlyItself) {
   EXPECT_THAT(names(*database_), ElementsAre("kept", "outer"));
 }
 
-// SQLite undoes a whole transaction when the disk is full. A block that takes the error lightly must not go on outside
-// of any transaction, nor may its end count as a commit.
+// SQLite undoes a whole transaction when the disk is full. A block that ignores the error must not go on outside of any
+// transaction, nor may its end count as a commit.
 TEST_F(DatabaseTest, AFullDiskIsReportedAndLeavesNoTrace) {
   execute("PRAGMA max_page_count = 20");
   auto result = database_->inTransaction([&](Connection& connection) -> Result<> {

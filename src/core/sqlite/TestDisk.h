@@ -10,8 +10,9 @@
 #include <cstdlib>
 #include <filesystem>
 
-// Stands in for the disk under a power cut: what was synced is copied to the directory of survivors, and only that
-// survives. It can also fail. It takes the place of the C library's calls, so one file of a test program includes this.
+// Imitates a power cut: every file that is synced is copied to the directory `survivors`, and only the copies survive.
+// With `diskFails`, syncing fails. These functions replace the C library's, so only one file of a test program may
+// include this header.
 namespace {
 std::filesystem::path survivors;
 bool diskFails = false;
