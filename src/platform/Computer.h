@@ -9,11 +9,11 @@ namespace kiv {
 struct Computer {
   static std::string name();  // "unknown-computer-name" when it has none
 
-  // Stays the same for one installation of the system and says nothing else about it: it is sent to services. Absent
-  // when the system has no machine identifier.
+  // A number that stays the same for one installation of the system and reveals nothing else about it, because it is
+  // sent to services. Absent when the system has no machine identifier.
   static std::optional<std::string> serialNumber();
 
-  // Of the hardware, so that a copied installation has another one. Empty when the system doesn't tell.
+  // The number of the hardware: a copied installation has another one. Empty when the system doesn't tell.
   static std::string hardwareNumber();
 
   static bool isOnBatteryPower(const std::string& supplies = "/sys/class/power_supply");

@@ -5,7 +5,7 @@
 namespace kiv {
 
 struct Exe {
-  // Of this version, not of this copy: the same sources give the same program.
+  // The date of this version, not of the build: the same sources give the same program.
   static Date dateCompiled() { return Date(std::chrono::seconds(1'791'318'781)); }
 };
 

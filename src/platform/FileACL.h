@@ -7,13 +7,13 @@
 
 namespace kiv {
 
-// Access control lists as text, one entry a line. The lines with "default:" in front are those that a directory hands
-// on to what is made in it.
+// Access control lists as text, one entry a line. Lines that begin with "default:" are the entries that a directory
+// hands on to new items in it.
 struct FileACL {
   // The extended attributes that hold an item's own list, and the one that it hands on.
   static constexpr const char *kOwn = "system.posix_acl_access", *kInherited = "system.posix_acl_default";
 
-  // Nothing for an item that has only its mode, as every symbolic link, and where the file system has no ACLs.
+  // Absent for an item that has only its mode, such as every symbolic link, and where the file system has no ACLs.
   static Result<std::optional<std::string>> aclTextForPath(const std::string& path);
   // The same for an item that is held open, for which O_PATH is enough; the path is for messages.
   static Result<std::optional<std::string>> aclText(int item, const std::string& path);

@@ -11,7 +11,7 @@ namespace kiv {
 
 // What the file system tells of one item, from a single system call. A plain value.
 struct FileStatus {
-  // As backup records number them.
+  // Numbered as in backup records.
   enum Flag : uint32_t { kNoDump = 0x1, kImmutable = 0x20000, kAppendOnly = 0x40000, kDataless = 0x40000000 };
 
   uint64_t dev = 0;   // makedev(major, minor)
@@ -28,7 +28,7 @@ struct FileStatus {
   Timespec modificationTime;
   Timespec changeTime;
   Timespec creationTime;  // the modification time where the file system keeps none
-  // Tells one mount from another, where btrfs and overlays give one mount several device numbers. 0 when unknown.
+  // Identifies the mount: on btrfs and overlays, one mount has several device numbers. 0 when unknown.
   uint64_t mountId = 0;
 
   bool isDirectory() const { return S_ISDIR(mode); }
@@ -38,7 +38,8 @@ struct FileStatus {
   bool isOnMountOf(const FileStatus& other) const {
     return mountId && other.mountId ? mountId == other.mountId : dev == other.dev;
   }
-  // For what was found under one path. FAT, FUSE and some shares give new inode numbers to what the kernel forgot.
+  // Compares two looks at one path. Inode numbers alone are not enough: FAT, FUSE and some shares give an item a new
+  // one when the kernel has forgotten it.
   bool isSameItemAs(const FileStatus& other) const {
     return ino == other.ino ||
            (creationTime == other.creationTime && uid == other.uid && gid == other.gid && mode == other.mode);
@@ -50,7 +51,7 @@ struct FileStatus {
   static Result<FileStatus> ofDescriptor(int descriptor);
 };
 
-// What an ordinary user may still write on the file system that holds the path.
+// The free space for ordinary users on the file system that holds the path.
 Result<uint64_t> freeBytesAtPath(const std::string& path);
 
 }  // namespace kiv

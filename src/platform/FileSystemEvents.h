@@ -9,11 +9,12 @@
 
 namespace kiv {
 
-// Real paths of directories.
+// Where files changed: real paths of directories.
 struct FileSystemChanges {
-  std::vector<std::string> directories;  // their entries, or what these hold, changed
+  std::vector<std::string> directories;  // something directly in them changed
   std::vector<std::string> subtrees;     // anything at or below them may have changed
-  // Came there from elsewhere, or got their names; they are subtrees, too. Of a disk that is gone: its mount point.
+  // Directories that were moved or renamed to this path; they are among the subtrees, too. For one on a disk that has
+  // gone, the disk's mount point.
   std::vector<std::string> moved = {};
 };
 
@@ -23,8 +24,8 @@ class FileSystemEvents {
   virtual ~FileSystemEvents() = default;
   // All changes since the last call (at the first: since the object was made), up to the moment of this one.
   virtual FileSystemChanges read() = 0;
-  // Where files are open for writing, or mapped for it. They may have changed without an event, which comes only when
-  // they are closed. To be called before read(), which then has those that were just closed.
+  // The directories of files that are open or mapped for writing. Such files may have changed without an event, which
+  // comes only when they are closed. To be called before read(), which then reports files that were closed in between.
   virtual FileSystemChanges openFiles() = 0;
   // Returns when there is something to read. False when stopped.
   virtual bool waitForEvents(std::stop_token stop) = 0;
@@ -32,9 +33,9 @@ class FileSystemEvents {
 
 // The system's own events. Only root may have them.
 //
-// Disks are watched as wholes, under their first mount point. What is mounted from elsewhere, a second time or only in
-// part is among the subtrees of every answer, as is a file system that can't be watched. A changed file with several
-// links makes a subtree of its whole file system, since nobody knows where the others are.
+// Each disk is watched as a whole, under its first mount point. What can't be watched is among the subtrees of every
+// answer, such as network shares, second mounts of a disk, and mounts of only a part of one. When a file with several
+// links changes, its whole file system becomes a subtree, since nobody knows where the other links are.
 Result<std::unique_ptr<FileSystemEvents>> systemFileSystemEvents();
 
 }  // namespace kiv

@@ -84,7 +84,7 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   ASSERT_EQ(::truncate(linked.c_str(), 3), 0);
   EXPECT_TRUE(isBelow(changed, events_->read().subtrees));
 
-  // These may stand where others stood, which had changed elsewhere or are gone.
+  // A new or moved directory may stand where another one stood, so that everything in it counts as changed.
   fs::create_directory(changed + "/sub");
   auto seen = events_->read();
   EXPECT_THAT(seen.subtrees, Contains(changed + "/sub"));
@@ -156,7 +156,7 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
   EXPECT_THAT(seen.directories, Contains(disk));
   EXPECT_THAT(seen.subtrees, Not(Contains(disk)));
 
-  // To rename a directory above it does not mark the mount table.
+  // Renaming a directory above the mount point changes the mount table without marking it.
   ASSERT_TRUE(shell("cd $0 && mkdir above && umount disk && mkdir above/disk && mount -o loop image above/disk"));
   events_->read();
   ASSERT_TRUE(shell("cd $0 && mv above renamed && touch renamed/disk/file"));
@@ -166,13 +166,14 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
   ASSERT_TRUE(shell("cd $0 && umount renamed/disk && mount -o loop image disk"));
   events_->read();
 
-  // Events name only the first place of the two.
+  // Events name only the first of the two mount points.
   ASSERT_TRUE(shell("mount --bind $0/disk $0/second"));
   for (int look = 0; look < 2; ++look) EXPECT_THAT(events_->read().subtrees, Contains(second));
 
-  // So quick that both mounts look the same; but what happened in between had no event.
+  // The disk is back so quickly that the mount table looks the same, but the change before it is watched again has no
+  // event.
   ASSERT_TRUE(shell("umount $0/second && umount $0/disk && mount -o loop $0/image $0/disk && touch $0/disk/other"));
-  // (Unless another program has a copy of the mount: then it was watched all the time, and the event is there.)
+  // (If another program has a copy of the mount, the disk was watched all the time, and there is an event.)
   seen = events_->read();
   seen.subtrees.insert(seen.subtrees.end(), seen.directories.begin(), seen.directories.end());
   EXPECT_THAT(seen.subtrees, Contains(disk));
@@ -181,7 +182,7 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
   EXPECT_THAT(events_->read().subtrees, Contains(disk));
 }
 
-// In a deep tree, to find each of them can take minutes.
+// In a deep tree, finding the path of each directory can take minutes.
 TEST_F(FileSystemEventsTest, GivesUpADiskWhosePathsAreTooLong) {
   ASSERT_TRUE(shell("cd $0; name=$(printf %0200d 0); for i in $(seq 60); do mkdir $name; cd -P $name; done"));
   EXPECT_EQ(
@@ -194,7 +195,7 @@ TEST_F(FileSystemEventsTest, WaitsForEvents) {
     while (!stop.stop_requested()) std::ofstream(directory_ + "/file") << "content";
   });
   EXPECT_TRUE(events_->waitForEvents({}));
-  events_->read();  // comes to an end although events go on
+  events_->read();  // returns although events go on
   writer.request_stop();
 
   std::stop_source stopped;

@@ -5,8 +5,8 @@
 namespace kiv {
 
 struct FullDiskAccess {
-  // Whether this process can read the files of every user. An ordinary user has what there is to have: his own. Root
-  // may lack the right, in a container for instance.
+  // Whether this process can read all that its user should be able to read. That is always true for ordinary users.
+  // Root may lack the right to read the files of every user, for instance in a container.
   static Result<bool> granted();
 };
 

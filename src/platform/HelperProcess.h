@@ -15,23 +15,24 @@
 namespace kiv {
 
 // A program that runs beside this one and is talked to over its standard input and output. It is killed with the
-// object. Used by one thread at a time. A program that has ended makes writes fail, where SIGPIPE is ignored.
+// object. Used by one thread at a time. Where SIGPIPE is ignored, writing to a program that has ended fails.
 class HelperProcess final {
  public:
   static constexpr std::string_view errorDomain = "HelperProcessErrorDomain";
   static std::string standardPath(std::string_view name);  // beside this program
 
-  // With the rights of this user alone, as Task::runAsUser. First of all it is told the directory for its log
-  // (StringIO), which is the user's, the log's level and the user's id (UInt32).
+  // Starts the program with the rights of this user alone, as Task::runAsUser does. Its input begins with the directory
+  // for its log in the user's home (StringIO), the log's level and the user's id (UInt32).
   static Result<std::unique_ptr<HelperProcess>> start(const std::string& path, uid_t uid);
   ~HelperProcess();
 
-  // Sends a request, and gives what the program writes. Both fail when its answer isn't complete after so long: its
-  // user may have stopped it. The delegate may end the wait before.
+  // Sends a request, and returns the stream of the program's answers. Sending and reading fail when the answer isn't
+  // complete after `longest`: the user may have stopped the program. The delegate may end the wait before.
   Result<BufferedInputStream*> ask(ByteView request, std::chrono::milliseconds longest,
                                    OpDelegate* opDelegate = nullptr);
 
-  // Ends its input and waits for its own end: the exit code, or nothing when it still runs. No more requests then.
+  // Closes the program's input and waits for its end. Gives the exit code, or nothing when it still runs. No more
+  // requests after this.
   std::optional<int> finish(std::chrono::milliseconds longest);
 
  private:

@@ -34,15 +34,16 @@ struct MountedFileSystem {
   bool isPseudo() const;  // keeps nothing of its own that would outlast a restart
 };
 
-// All that can be reached, pseudo file systems too, in the order in which it was mounted. Asks no disk, so there are no
-// names.
+// All file systems that can be reached, even pseudo ones, in the order in which they were mounted. Asks no disk, so
+// `uuid` and `label` are absent.
 Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table = "/proc/self/mountinfo");
-Result<bool> isMountPoint(const std::string& path);  // now
-// Where the file system is mounted that holds the path, now. A disk that waits for its first use holds none.
+Result<bool> isMountPoint(const std::string& path);
+// The mount point of the file system that holds the path now. A disk that is mounted only on its first use doesn't
+// count before.
 Result<std::string> mountPointOf(const std::string& path);
-// All paths that lead into the directory, since a file system may be mounted in several places.
+// All paths of the directory, since its file system may be mounted in several places.
 Result<std::vector<std::string>> pathsOfDirectory(const std::string& path);
-// Whether there was something at the path before its file system was mounted. Only root can know.
+// Whether a mounted file system hides an item that was at this path before. Only root can know; for others it is false.
 bool isHiddenByMount(const std::string& path);
 // Whether the disk at a mount point comes back as soon as somebody uses it.
 bool isAutomounted(const std::string& mountPoint);
@@ -50,14 +51,14 @@ bool isAutomounted(const std::string& mountPoint);
 class MountTable {
  public:
   virtual ~MountTable() = default;
-  // What can be reached, in the order in which it was mounted.
+  // The file systems that can be reached, in the order in which they were mounted.
   virtual Result<std::vector<MountedFileSystem>> read() = 0;
   // Returns when the table changed since the last call (at the first: since the object was made). False when stopped.
   virtual bool waitForChange(std::stop_token stop) = 0;
 };
 
-// This computer's, without the pseudo file systems. It asks local disks, but no share: a dead server would block it.
-// One thread may wait while another reads.
+// This computer's mount table, without pseudo file systems. Asks local disks for their names, but no share: a dead
+// server would block the caller. One thread may wait while another reads.
 class SystemMountTable final : public MountTable {
  public:
   struct Files {

@@ -22,7 +22,7 @@ class NameCache final {
   using Names = std::unordered_map<id_t, std::optional<std::string>>;
   using Ids = std::unordered_map<std::string, std::optional<id_t>>;
 
-  std::mutex mutex_;  // guards the maps, also while the system is asked: the others mostly want the same name
+  std::mutex mutex_;  // guards the maps, even while the system is asked: other threads mostly want the same name
   Names userNames_, groupNames_;
   Ids uids_, gids_;
 };

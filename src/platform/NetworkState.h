@@ -25,7 +25,7 @@ struct NetworkState {
     uint64_t in = 0;
     uint64_t out = 0;
   };
-  // Of all interfaces since they came up, loopback included.
+  // The bytes of all interfaces since they came up, loopback included.
   static Result<ByteCounts> networkBytes(const std::string& tables = "/proc/net");
 };
 

@@ -13,7 +13,8 @@
 
 #include "platform/Reachability.h"
 
-// A kernel with Wi-Fi, while the network has a name. It answers as the headers of nl80211 say.
+// These stand-ins for system calls act as a kernel with Wi-Fi while `networkName` is set. They answer as nl80211's
+// headers say.
 static std::string networkName, reply;
 
 extern "C" int access(const char* path, int mode) noexcept {

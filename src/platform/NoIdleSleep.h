@@ -21,7 +21,7 @@ class NoIdleSleep final {
 
  private:
   const std::string inhibitor_;
-  Descriptor input_;  // of the process that holds the lock, which goes when this is closed
+  Descriptor input_;  // of the process that holds the lock; closing this input ends it
   pid_t process_ = 0;
 };
 

@@ -4,9 +4,9 @@
 
 namespace kiv {
 
-// How much this process stands back for others. Threads made later inherit it.
+// How far this process yields to others. Threads made later inherit it.
 struct ProcessPriority {
-  static Result<> lowerCPUPriority();  // to the last nice value; to be called before there are other threads
+  static Result<> lowerCPUPriority();  // to the lowest priority; to be called before there are other threads
   static Result<> setDiskIOThrottled(bool isThrottled);
 };
 

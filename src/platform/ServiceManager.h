@@ -4,9 +4,9 @@
 
 namespace kiv {
 
-// What started this process as a service, and holds back whoever waits for it.
+// The service manager that started this process, and keeps dependent services waiting until it is ready.
 struct ServiceManager {
-  static Result<> tellReady();  // does nothing when nobody asked for it
+  static Result<> tellReady();  // does nothing when no service manager waits for it
 };
 
 }  // namespace kiv

@@ -25,11 +25,12 @@ class ShareMounter {
   virtual ~ShareMounter() = default;
   // The mount point is an empty directory. Nobody but this user gets access. May take as long as connecting does.
   virtual Result<> mount(const NetworkShare& share, const std::string& mountPoint) = 0;
-  // Forced, it succeeds with files still open: they fail from then on, and so does whoever waits for the server.
+  // With `force` this succeeds even while files are open: their use fails from then on, and so do calls that wait for
+  // the server.
   static Result<> unmount(const std::string& mountPoint, bool force);
 };
 
-// Asks the kernel, through the program mount.cifs. It knows SMB only.
+// Mounts through the program mount.cifs, which knows SMB only.
 class SystemShareMounter final : public ShareMounter {
  public:
   explicit SystemShareMounter(std::string program = "/sbin/mount.cifs") : program_(std::move(program)) {}

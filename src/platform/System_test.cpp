@@ -60,7 +60,7 @@ TEST_F(SystemTest, FullDiskAccess) {
     EXPECT_TRUE(FullDiskAccess::granted().value());
     GTEST_SKIP() << "only root can lack it";
   }
-  // Rights are those of a thread.
+  // Capabilities belong to a thread: only this one loses them.
   std::jthread([] {
     __user_cap_header_struct header{.version = _LINUX_CAPABILITY_VERSION_3, .pid = 0};
     __user_cap_data_struct data[_LINUX_CAPABILITY_U32S_3] = {};

@@ -23,7 +23,7 @@ class Task final {
   // PATH, in "/". Only root may do so. Otherwise the program inherits user, environment and directory.
   void runAsUser(uid_t uid) { uid_ = uid; }
 
-  // For what must not stand among the arguments, which every user of the computer can read.
+  // For secrets: the arguments can be read by every user of the computer.
   void addEnvironment(std::string_view name, std::string_view value);
 
   // Takes each line of the program's output as it comes, without its end. Both outputs then share one pipe, so that

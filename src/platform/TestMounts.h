@@ -11,8 +11,8 @@
 
 namespace kiv {
 
-// Lets a test program mount what it likes: nobody else sees it, and it ends with the program. To be called before there
-// are threads. False without the right to mount.
+// Gives a test program mounts of its own, which nobody else sees and which end with the program. To be called before
+// there are threads. False without the right to mount.
 inline bool keepMountsToOurselves() {
   static const bool isAlone =
       ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;

@@ -13,16 +13,16 @@ struct KeychainItem {
   Bytes passwordData;
 };
 
-// The passwords that the person's desktop keeps for its programs, each found by label and account. Calls block, for as
-// long as the person takes where one must be asked; any thread may make them.
+// The passwords that the person's desktop keeps for its programs, each found by label and account. Any thread may call.
+// Calls block; when the person must be asked, until there is an answer.
 struct BaseKeychain {
   static constexpr std::string_view errorDomain = "KeychainErrorDomain";
-  // The item is there, and the person has not opened the keychain.
+  // The item exists, but the person has not unlocked the keychain.
   static constexpr int64_t kLocked = -3;
 
   static Result<std::vector<std::string>> existingAccountNames(const std::string& label);
-  // Without such an item, or without any keychain: -2. Asks the person to open a locked one, but only once until it has
-  // been open.
+  // Fails with -2 if there is no such item or no keychain at all. Asks the person to unlock a locked keychain, but
+  // after a refusal not again until it has been unlocked.
   static Result<KeychainItem> existingItem(const std::string& label, const std::string& account);
   static Result<KeychainItem> createOrUpdateItem(const std::string& label, const std::string& account,
                                                  ByteView passwordData);

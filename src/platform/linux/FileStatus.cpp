@@ -13,7 +13,7 @@ Timespec timespecOf(const statx_timestamp& time) {
 
 Result<FileStatus> status(int directory, const char* path, int flags) {
   struct statx found;
-  // Like lstat, and unlike statx left alone, this does not mount what waits to be mounted on first use.
+  // AT_NO_AUTOMOUNT: as with lstat, a look at a disk that is mounted on its first use doesn't mount it.
   if (statx(directory, path, flags | AT_NO_AUTOMOUNT, STATX_BASIC_STATS | STATX_BTIME | STATX_MNT_ID, &found) != 0)
     return fail(posixError(errno, "Failed to read file status"));
   return FileStatus{

@@ -29,8 +29,8 @@ namespace {
 constexpr uint64_t kEvents =
     FAN_CREATE | FAN_DELETE | FAN_MOVED_FROM | FAN_MOVED_TO | FAN_ATTRIB | FAN_MODIFY | FAN_CLOSE_WRITE | FAN_ONDIR;
 
-// Only this computer writes to these. FAT is not among them: it soon forgets what a handle stands for, and a changed
-// directory would look like a deleted one.
+// File systems to which only this computer writes. FAT is missing: it soon forgets what a handle stands for, and a
+// changed directory would look like a deleted one.
 const std::set<std::string, std::less<>> kWatchedTypes = {"bcachefs", "btrfs",   "exfat",    "ext2",    "ext3", "ext4",
                                                           "f2fs",     "fuseblk", "hfsplus",  "iso9660", "jfs",  "ntfs3",
                                                           "nilfs2",   "udf",     "squashfs", "xfs",     "zfs"};
@@ -40,7 +40,7 @@ std::string keyOf(uint64_t fileSystem, const file_handle& handle) {
   return key.append(reinterpret_cast<const char*>(&handle), sizeof handle + handle.handle_bytes);
 }
 
-// As it is now. Fails for paths that are too long.
+// The item's present path. Fails for paths that are too long.
 Result<std::string> pathOf(const Descriptor& item) {
   char path[PATH_MAX];
   const ssize_t length = ::readlink(heldPath(item.get()).c_str(), path, sizeof path);
@@ -64,7 +64,7 @@ class FanotifyEvents final : public FileSystemEvents {
   }
 
   FileSystemChanges openFiles() override {
-    // All plans wait for this.
+    // The time is limited, because all plans wait for this.
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(3);
     const auto giveUp = [] {
       LOG_INFO("too many files are open or mapped; every directory counts as changed");
@@ -78,7 +78,7 @@ class FanotifyEvents final : public FileSystemEvents {
       if (std::chrono::steady_clock::now() > deadline) return giveUp();
       const auto mounted =
           std::ranges::find(watched_, open.device, [](const auto& entry) { return entry.second.device; });
-      if (mounted == watched_.end()) continue;  // all of it counts as changed, or nobody can back it up
+      if (mounted == watched_.end()) continue;  // not watched: it counts as changed as a whole, or has no path here
       struct {
         file_handle handle{.handle_bytes = MAX_HANDLE_SZ, .handle_type = 0};
         char bytes[MAX_HANDLE_SZ];
@@ -88,8 +88,8 @@ class FanotifyEvents final : public FileSystemEvents {
       if (file && ::name_to_handle_at(file.get(), "", &found.handle, &mountId, AT_EMPTY_PATH) == 0)
         addFile(mounted->first, found.handle, "", lookup, changes);
       else if (!open.path.starts_with("/proc/") && !open.path.ends_with(" (deleted)"))
-        changes.subtrees.push_back(mounted->second.mountPoint);  // the path is a container's
-      // Otherwise it was closed meanwhile, which is an event.
+        changes.subtrees.push_back(mounted->second.mountPoint);  // the path is valid in a container only
+      // Otherwise the file was closed meanwhile, which is an event.
     }
     return changes;
   }
@@ -107,20 +107,20 @@ class FanotifyEvents final : public FileSystemEvents {
  private:
   using FileSystemId = uint64_t;
 
-  // What was found during one reading: by file system and handle, the path of a directory, or nothing for one that is
-  // gone.
+  // What was found out while reading one batch of events. `paths` has the paths of directories by file system and
+  // handle, and nothing for those that are gone.
   struct Lookup {
     std::map<FileSystemId, Descriptor> roots;
     std::unordered_map<std::string, std::optional<std::string>> paths;
-    std::unordered_set<std::string> files;  // that are done
-    std::set<FileSystemId> whollyChanged;   // nothing more needs to be found there
+    std::unordered_set<std::string> files;  // files already looked at, by the same key
+    std::set<FileSystemId> whollyChanged;   // file systems that need no more lookups
   };
 
   static Descriptor openMountTable() { return Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)); }
 
   void followMounts(FileSystemChanges& changes) {
-    // A disk that went and came back leaves the table as it was, and one whose mount point is in a renamed directory
-    // changes it without a mark.
+    // Neither the table nor its mark is enough: a disk that went and came back leaves the table as it was, and renaming
+    // a directory above a mount point changes the table without a mark.
     pollfd mark{readTable_.get(), POLLPRI, 0};
     const bool isMarked = ::poll(&mark, 1, 0) > 0;
     auto table = readMountTable();
@@ -138,7 +138,7 @@ class FanotifyEvents final : public FileSystemEvents {
     }
     for (const MountedFileSystem& mounted : table_) {
       if (!watch(mounted, before, changes)) unwatched_.push_back(mounted.mountPoint);
-      // Many kernels tell nothing of what is written there through the overlay, as containers do.
+      // Many kernels send no events for what is written to this directory through the overlay, as containers do.
       if (mounted.upperDirectory) unwatched_.push_back(*mounted.upperDirectory);
     }
     // After chroot the table may lack the mount that holds everything else.
@@ -177,8 +177,8 @@ class FanotifyEvents final : public FileSystemEvents {
   void readEvents(FileSystemChanges& changes) {
     alignas(fanotify_event_info_fid) char buffer[65536];
     Lookup lookup;
-    // Those until now. While others write without a pause, the queue never runs empty, and this would have no end. The
-    // kernel counts only the fixed part of each event.
+    // Only the events until now are read: while others write without a pause, the queue never runs empty. The kernel's
+    // count of bytes includes only the fixed part of each event.
     int queued = 0;
     if (::ioctl(group_.get(), FIONREAD, &queued) != 0) queued = INT_MAX;
     for (int left = queued / static_cast<int>(sizeof(fanotify_event_metadata)); left > 0;) {
@@ -191,7 +191,7 @@ class FanotifyEvents final : public FileSystemEvents {
       }
       for (const char* next = buffer; next < buffer + length;) {
         fanotify_event_metadata event;
-        std::memcpy(&event, next, sizeof event);  // aligned to 4 bytes, but this takes 8
+        std::memcpy(&event, next, sizeof event);  // events are aligned to 4 bytes, but this struct to 8
         if ((event.mask & FAN_Q_OVERFLOW) || event.event_len == sizeof event) {
           LOG_INFO("file system events were lost; every directory counts as changed");
           changes.subtrees.emplace_back("/");
@@ -218,7 +218,7 @@ class FanotifyEvents final : public FileSystemEvents {
         isNamed = true;
         const char* const name = reinterpret_cast<const char*>(handle.f_handle) + handle.handle_bytes;
         if (const auto directory = addDirectory(id, handle, lookup, changes)) place = *directory + "/" + name;
-        // The directory may be another one than was known under this name, and changed where it was before.
+        // Another directory may have had this name before, and this one may have changed at its former place.
         if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
           changes.subtrees.push_back(place);
         if ((event.mask & FAN_ONDIR) && (event.mask & FAN_MOVED_TO)) {
@@ -229,7 +229,7 @@ class FanotifyEvents final : public FileSystemEvents {
         }
       } else if (!(event.mask & FAN_ONDIR) &&
                  (event.mask & (FAN_MODIFY | FAN_CLOSE_WRITE | (isNamed ? FAN_ATTRIB : 0)))) {
-        // Without a name, a changed attribute is the number of links.
+        // Without a name, a changed attribute can only be the number of links.
         addFile(id, handle, place, lookup, changes);
       }
       next += info.hdr.len;
@@ -251,13 +251,14 @@ class FanotifyEvents final : public FileSystemEvents {
     return found->second;
   }
 
-  // A file may have been changed through another name than those that are left.
+  // Adds the directory of a changed file. The event may name a link that is gone since, so the file's path is looked
+  // up.
   void addFile(FileSystemId id, const file_handle& handle, const std::string& place, Lookup& lookup,
                FileSystemChanges& changes) const {
     if (lookup.whollyChanged.contains(id) || !lookup.files.insert(keyOf(id, handle)).second) return;
     const Descriptor file = open(id, handle, lookup, changes);
     if (!file) return;
-    for (int tries = 0; tries < 3; ++tries) {  // it may be renamed just now
+    for (int tries = 0; tries < 3; ++tries) {  // again if the file is renamed just now
       const auto status = FileStatus::ofDescriptor(file.get());
       if (status && status->nlink == 0) return;
       if (!status || status->nlink > 1) break;
@@ -272,12 +273,12 @@ class FanotifyEvents final : public FileSystemEvents {
     addWhole(id, "a file with several links changed", lookup, changes);
   }
 
-  // Nothing for an item that is gone, or whose whole file system counts as changed.
+  // Gives no descriptor for an item that is gone, or whose whole file system counts as changed.
   Descriptor open(FileSystemId id, const file_handle& handle, Lookup& lookup, FileSystemChanges& changes) const {
     const auto mounted = watched_.find(id);
     if (mounted == watched_.end()) return Descriptor();  // no longer mounted there, which counts as a change
     const std::string& mountPoint = mounted->second.mountPoint;
-    // Not kept open for long: it would keep the disk from being unmounted.
+    // The root is kept open for one batch of events only: longer, it would keep the disk from being unmounted.
     Descriptor& root = lookup.roots[id];
     if (!root) root = Descriptor(::open(mountPoint.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     Descriptor item(::open_by_handle_at(root.get(), const_cast<file_handle*>(&handle), O_PATH | O_CLOEXEC));

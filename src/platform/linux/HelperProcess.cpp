@@ -50,7 +50,7 @@ Result<std::unique_ptr<HelperProcess>> HelperProcess::start(const std::string& p
   StringIO::write(KivAgentConstants::shared().root + homeOf(uid) + "/Library/Logs/" + name, header);
   IntegerIO::writeUInt32(static_cast<uint32_t>(ZoLog::shared().zoLogLevel()), header);
   IntegerIO::writeUInt32(uid, header);
-  TRY(helper->ask(header, milliseconds(0)));  // a new pipe has room for it
+  TRY(helper->ask(header, milliseconds(0)));  // never waits: a new pipe has room for the header
   return helper;
 }
 
@@ -59,7 +59,7 @@ Result<BufferedInputStream*> HelperProcess::ask(ByteView request, milliseconds l
   answers_.opDelegate = opDelegate;
   while (!request.empty()) {
     TRY(answers_.waitFor(input_.get(), POLLOUT));
-    // A pipe that can be written to has room for so much. More would block.
+    // A pipe that can be written to has room for PIPE_BUF bytes. More could block.
     const size_t count = TRY(requests_.write(request.first(std::min<size_t>(request.size(), PIPE_BUF))));
     request = request.subspan(count);
   }

@@ -22,7 +22,7 @@ struct User {
   std::vector<std::string> environment;
 };
 
-// 0, or the error's number.
+// Returns 0, or the error's number.
 int lookUp(uid_t uid, User& user) {
   passwd entry;
   std::vector<char> texts;
@@ -46,8 +46,8 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
   return result;
 }
 
-// The child's road from fork to the program; it comes back only when a step failed. Other threads may have held any
-// lock when the process was copied: nothing here may allocate or log.
+// Makes the forked child the new program; returns only when a step failed. Other threads may have held any lock at the
+// fork, so nothing here may allocate or log.
 void become(char* const* args, char* const* environment, const User* user, int in, int out, int err) {
   for (int signal = 1; signal < NSIG; ++signal) std::signal(signal, SIG_DFL);
   sigset_t none;
@@ -97,14 +97,14 @@ Result<pid_t> Launch::start(int in, int out, int err) const {
     }
   std::vector<std::string> commandLine = args;
   commandLine.insert(commandLine.begin(), path);
-  std::vector<std::string> variables = addedEnvironment;  // programs take the first of a name
+  std::vector<std::string> variables = addedEnvironment;  // of two with the same name, programs take the first
   if (uid) variables.insert(variables.end(), user.environment.begin(), user.environment.end());
   for (char** variable = environ; !uid && *variable; ++variable) variables.emplace_back(*variable);
   const std::vector<char*> arguments = pointers(commandLine), environment = pointers(variables);
   Pipe launch;
   if (!launch.open()) return failure(errno);
 
-  // Between the copy and its program, a signal would run this program's handlers in the child.
+  // Signals are blocked: between fork and execve, one would run this program's handlers in the child.
   sigset_t all, before;
   sigfillset(&all);
   pthread_sigmask(SIG_SETMASK, &all, &before);
@@ -119,7 +119,7 @@ Result<pid_t> Launch::start(int in, int out, int err) const {
   if (pid < 0) return failure(forkError);
   launch.writeEnd.reset();
 
-  // This pipe closes when the program starts; before that, it tells why it can't.
+  // The pipe closes when the program starts. If it can't, the child first writes the reason.
   int launchError = 0;
   const ssize_t length = TEMP_FAILURE_RETRY(read(launch.readEnd.get(), &launchError, sizeof launchError));
   if (length == 0) return pid;

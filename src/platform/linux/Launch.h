@@ -20,15 +20,15 @@ struct Pipe {
 struct Launch {
   std::string path;
   std::vector<std::string> args;
-  std::optional<uid_t> uid;                   // whose rights it gets, and whose environment; absent: this program's
+  std::optional<uid_t> uid;                   // whose rights and environment the program gets; absent: this program's
   std::vector<std::string> addedEnvironment;  // "NAME=value"
 
-  // Returns when the program runs; the caller waits for its end. The descriptors become its standard ones, and stay the
-  // caller's.
+  // Returns when the program runs; the caller must wait for its end. The program gets copies of the descriptors as its
+  // standard streams.
   Result<pid_t> start(int in, int out, int err) const;
 };
 
-// The status at its end, or -1.
+// Waits for the end of a process. Gives its status, or -1.
 int waitForExit(pid_t pid);
 
 }  // namespace kiv

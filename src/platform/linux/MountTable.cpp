@@ -95,7 +95,7 @@ bool isPartOfTheSystem(const MountedFileSystem& mounted) {
          (mounted.type == "vfat" && (mounted.mountPoint == "/boot/efi" || mounted.mountPoint == "/efi"));
 }
 
-// The option is for desktops; the kernel doesn't know it.
+// Read from fstab, because the option is for desktops: the kernel, and so the mount table, doesn't know it.
 Names mountPointsToHide(const std::string& fstab) {
   Names names;
   const std::unique_ptr<FILE, int (*)(FILE*)> file(::setmntent(fstab.c_str(), "re"), ::endmntent);
@@ -106,7 +106,8 @@ Names mountPointsToHide(const std::string& fstab) {
   return names;
 }
 
-// Every user may mount one, and calls its source what they like. "fuseblk" is for root and has a disk.
+// Any user may mount these, and call the source what they like. "fuseblk" is not among them: it is for root and has a
+// disk.
 bool isUsersFuse(const MountedFileSystem& mounted) {
   return mounted.type == "fuse" || mounted.type.starts_with("fuse.");
 }
@@ -118,7 +119,7 @@ bool isFile(const MountedFileSystem& mounted) {
          std::filesystem::is_regular_file(mounted.mountPoint, error);
 }
 
-// Reads them from the disk, which needs root.
+// Reads uuid and label from the disk, which needs root.
 bool probeNames(MountedFileSystem& mounted) {
   const std::unique_ptr<std::remove_pointer_t<blkid_probe>, void (*)(blkid_probe)> probe(
       ::blkid_new_probe_from_filename(mounted.source.c_str()), ::blkid_free_probe);
@@ -130,7 +131,7 @@ bool probeNames(MountedFileSystem& mounted) {
   return true;
 }
 
-// The name of the link to a device.
+// The name of the link in the directory that leads to the device.
 std::optional<std::string> linkTo(const std::string& device, const std::string& directory) {
   struct stat status, linked;
   if (::stat(device.c_str(), &status) != 0) return std::nullopt;
@@ -152,7 +153,7 @@ Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table) 
   Names seen;
   for (const std::string_view line : split(textOf(text), '\n') | std::views::reverse) {
     auto mounted = parse(line);
-    // Of several at one place, only the last can be reached.
+    // Of several file systems at one mount point, only the last can be reached.
     if (mounted && seen.insert(mounted->mountPoint).second) all.push_back(*std::move(mounted));
   }
   std::ranges::reverse(all);

@@ -8,7 +8,7 @@
 
 namespace kiv {
 
-// What is known of the key; else the field of the entry that the system finds for it.
+// The remembered answer for the key. The first time, it is the field of the entry that the system finds.
 template <class Known, class Ask, class Key, class Entry, class Field, class Failed>
 static typename Known::mapped_type lookUp(Known& known, Ask ask, Key key, Field Entry::*field, Failed&& failed) {
   const auto [place, isNew] = known.try_emplace(key);

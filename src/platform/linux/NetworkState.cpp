@@ -61,7 +61,7 @@ bool isWireless(const std::string& interface) {
   return access(("/sys/class/net/" + interface + "/phy80211").c_str(), F_OK) == 0;
 }
 
-// Asks a part of the kernel about what the attribute names. Answers the attributes of its reply, none after a failure.
+// Sends one attribute to a family of the kernel's netlink. Gives the attributes of the reply, none after a failure.
 std::map<uint16_t, std::string> askKernel(uint16_t family, uint8_t command, uint16_t attribute,
                                           std::string_view value) {
   struct {
@@ -81,7 +81,7 @@ std::map<uint16_t, std::string> askKernel(uint16_t family, uint8_t command, uint
   const Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_GENERIC));
   alignas(nlmsghdr) char reply[16'384];
   if (::send(socket.get(), &request, request.header.nlmsg_len, 0) < 0) return {};
-  const ssize_t length = ::recv(socket.get(), reply, sizeof reply, MSG_DONTWAIT);  // it is there already
+  const ssize_t length = ::recv(socket.get(), reply, sizeof reply, MSG_DONTWAIT);  // the reply is there already
   std::map<uint16_t, std::string> answer;
   if (length < NLMSG_HDRLEN || reinterpret_cast<const nlmsghdr*>(reply)->nlmsg_type != family) return answer;
   std::string_view rest(reply, static_cast<size_t>(length));
@@ -111,12 +111,12 @@ struct FreeAddresses {
 };
 using Addresses = std::unique_ptr<addrinfo, FreeAddresses>;
 
-// Null when the name has none.
+// Null when the name has no address.
 Addresses addressesOf(const std::string& hostname) {
   addrinfo hints = {};
   hints.ai_socktype = SOCK_DGRAM;
   addrinfo* found = nullptr;
-  // The port only has to be one that can be connected to.
+  // The port doesn't matter, as long as there is one.
   return Addresses(getaddrinfo(hostname.c_str(), "443", &hints, &found) == 0 ? found : nullptr);
 }
 
@@ -161,7 +161,8 @@ bool NetworkState::hostIsReachable(const std::string& hostname) {
     for (const addrinfo* address = addresses.get(); address && !reachable; address = address->ai_next)
       reachable = connectedSocket(*address) || (errno != ENETUNREACH && errno != EHOSTUNREACH);
   } else {
-    // A name server may be down while the host is not: without an answer only a missing network says no.
+    // The name server may be down while the host is not: without an answer, only a missing network makes the host
+    // unreachable.
     const auto set = networkInterfaceSet();
     reachable = !set || !set->primaryIPV4Name.empty() || !set->primaryIPV6Name.empty();
   }

@@ -47,14 +47,15 @@ struct Allowance {
   }
 };
 
-// Those of a container are not in this program's table, but have numbers of their own.
+// The devices of mounts by the mounts' ids. A container's mounts are not in this program's table, only in that of its
+// processes.
 class Mounts {
  public:
   explicit Mounts(const std::vector<MountedFileSystem>& table) { add(table); }
 
   dev_t deviceOf(uint64_t mountId, const std::string& process) {
     if (!devices_.contains(mountId)) add(tableOf(process));
-    return devices_[mountId];  // 0 when nothing leads there any more
+    return devices_[mountId];  // 0 when it is mounted nowhere any more
   }
 
  private:

@@ -16,7 +16,7 @@ Result<> ProcessPriority::lowerCPUPriority() {
   return {};
 }
 
-// The kernel keeps a priority for each thread. There is no header for these.
+// The kernel keeps a disk priority for each thread. No header has these constants.
 Result<> ProcessPriority::setDiskIOThrottled(bool isThrottled) {
   constexpr int kWhoIsThread = 1, kClassShift = 13, kDefaultClass = 0, kBestEffortClass = 2, kLastLevel = 7;
   const int priority = isThrottled ? kBestEffortClass << kClassShift | kLastLevel : kDefaultClass << kClassShift;

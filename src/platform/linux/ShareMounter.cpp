@@ -25,7 +25,7 @@ Result<std::string> optionsFor(const NetworkShare& share) {
     if (backslash != username.npos) options += ",domain=" + username.substr(0, backslash);
     options += ",username=" + username.substr(backslash + 1);  // npos + 1 is 0
   }
-  // One more would be an option of the user's own making.
+  // A comma or line end in these texts would let the user add mount options.
   for (const std::string& text : {username, share.uncPath})
     if (text.find_first_of(std::string_view(",\n\r\0", 4)) != text.npos)
       return fail(ShareMounter::errorDomain, -1,
@@ -33,7 +33,7 @@ Result<std::string> optionsFor(const NetworkShare& share) {
   return options;
 }
 
-// Its output is lines such as "mount error(13): Permission denied", and advice to read its manual.
+// The mount program writes lines such as "mount error(13): Permission denied", and advice to read its manual.
 Error errorOf(const Task& task) {
   constexpr std::string_view kStart = "mount error";
   const std::string_view output = textOf(task.stderrData());

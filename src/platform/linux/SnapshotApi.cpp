@@ -22,8 +22,8 @@ Descriptor directoryAt(const std::string& path) {
   return Descriptor(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-// An ordinary user may make a snapshot, and so may root in a container, but not delete it. That takes the same right as
-// this search, which looks for nothing.
+// Ordinary users, and root in a container, may make a snapshot but not delete it. Deleting takes the same right as this
+// search, whose result doesn't matter.
 bool mayDelete(const std::string& volume) {
   const Descriptor directory = directoryAt(volume);
   btrfs_ioctl_search_args search{};

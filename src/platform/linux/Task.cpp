@@ -12,7 +12,7 @@
 namespace kiv {
 namespace {
 
-// Reads what there is, which after the program's end is all that it left. False when no more will come.
+// Reads the output that is there; after the program's end, that is the rest of it. False when no more will come.
 bool readOutput(const Descriptor& from, const char* name, Bytes& data) {
   uint8_t chunk[65536];  // as much as a pipe holds
   const ssize_t length = read(from.get(), chunk, sizeof chunk);

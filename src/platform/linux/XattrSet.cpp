@@ -36,7 +36,7 @@ Result<XattrSet> XattrSet::fromItem(int item, const std::string& path) {
     if (errno == ENOTSUP) return XattrSet();
     return callFailed("listxattr", path, text);
   };
-  // Nearly every file has none, and then this is all there is to do.
+  // Nearly every file has no attributes, and needs only this call.
   const ssize_t size = listxattr(held.c_str(), nullptr, 0);
   if (size < 0) return failure(fmt::format("failed to get size of extended attributes of {}", path));
   XattrSet set;

@@ -20,7 +20,7 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
 
-// What `secret-tool` uses: it finds our items, and we find its.
+// The schema of `secret-tool`, so that it finds our items, and we find its.
 const SecretSchema kSchema = {
     "org.freedesktop.Secret.Generic",
     SECRET_SCHEMA_NONE,
@@ -32,7 +32,7 @@ std::unexpected<Error> failWith(GError* error, int64_t code, std::string_view te
               fmt::format("{}{}", text, error ? error->message : "the keychain gives no reason"));
 }
 
-// A new one each time: the keychain's program may have ended since the last. None where the desktop has no keychain.
+// Connects anew each time, because the keychain's program may have ended since. Null where the desktop has no keychain.
 Owned<SecretService> openService() {
   GError* error = nullptr;
   Owned<SecretService> service(
@@ -82,7 +82,7 @@ Result<KeychainItem> BaseKeychain::existingItem(const std::string& label, const 
   const auto item = SECRET_ITEM(items->data);
   if (secret_item_get_locked(item) && !hasAsked.exchange(true)) {
     GList one{.data = item};
-    secret_service_unlock_sync(service.get(), &one, nullptr, nullptr, nullptr);  // the item says what came of it
+    secret_service_unlock_sync(service.get(), &one, nullptr, nullptr, nullptr);  // the item shows whether this worked
   }
   const auto text = fmt::format("Error reading keychain item with label={} account={}: ", label, account);
   if (secret_item_get_locked(item)) return fail(errorDomain, kLocked, text + "the keychain is locked");
