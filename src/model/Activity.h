@@ -11,8 +11,8 @@
 
 namespace kiv {
 
-// One job as clients see it: a backup, a restore, or the deletion, recovery, download or upload of a backup set.
-// A job that changes makes a new one with the same uuid and createdDate.
+// One job as clients see it: a backup, a restore, or the deletion, recovery, download or upload of a backup set. Every
+// change of the job makes a new Activity with the same uuid and createdDate.
 struct Activity {
   std::optional<Date> createdDate;
   std::optional<Date> updatedDate;
@@ -38,7 +38,7 @@ struct Activity {
   std::optional<std::string> activityLogPath;
   std::optional<std::string> remoteActivityLogDir;
   uint64_t errorCount = 0;
-  int64_t maxErrorSeverity = 0;  // as ActivityError has it; who reads an activity from the database fills it in
+  int64_t maxErrorSeverity = 0;  // the highest of its ActivityErrors; set by whoever reads it from the database
   std::optional<Date> restoreFromDate;
   std::vector<std::string> selectedKeys;  // relative paths to restore
   std::optional<std::string> restoreOption;

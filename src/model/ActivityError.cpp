@@ -42,7 +42,7 @@ Json ActivityError::toJSON() const {
 
 int64_t ActivityErrorClassifier::severityForErrorDomain(std::string_view errorDomain, int64_t code,
                                                         bool backupFolderUUIDIsNil) {
-  // Of a local database: read-only, corrupt, or none at all.
+  // A local database is read-only, corrupt, or no database at all.
   if (errorDomain == "SQLiteErrorDomain" && (code == 8 || code == 11 || code == 26)) return kHigh;
   if (errorDomain == "StorageLocationFSErrorDomain" && code == code::kDamaged) return kHigh;
   if ((errorDomain == "VEZRequestErrorDomain" || errorDomain == "KPSRequestErrorDomain") && code == 500) return kHigh;

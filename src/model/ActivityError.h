@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// One error of a job that did not stop it, or many like ones.
+// An error that did not stop its job. It may stand for many similar ones.
 struct ActivityError {
   int64_t severity = 0;
   std::optional<std::string> errorDomain;
@@ -22,7 +22,7 @@ struct ActivityError {
   std::optional<std::string> diskIdentifier;
   std::optional<std::string> backupFolderUUID;
   bool pathIsDirectory = false;
-  uint64_t aggregatedCount = 1;  // how many like errors this one stands for
+  uint64_t aggregatedCount = 1;  // how many similar errors this one stands for
   std::optional<Date> createdDate;
 
   std::string_view severityLabel() const;

@@ -27,7 +27,7 @@ constexpr const char* kMacOSExcludes[] = {
     "*/Library/Safari/WebpageIcons.db", "*/Library/Safari/HistoryIndex.sk", "*/Library/VoiceTrigger/SAT",
     "*/MailData/AvailableFeeds", "*/MailData/BackingStoreUpdateJournal", "*/MailData/Envelope Index",
     "*/MailData/Envelope Index-journal", "*/MailData/Envelope Index-shm", "*/MailData/Envelope Index-wal",
-    // Those of whole drives:
+    // For whole drives:
     "/.DS_Store", "/.VolumeIcon.icns", "/.fseventsd", "/.vol", "/.file", "/.nofollow", "/.noresolve", "/System",
     "/bin", "/cores", "/dev", "/etc", "/home", "/macOS Install Data", "/mnt", "/net", "/private", "/sbin", "/tmp",
     "/usr", "/var",

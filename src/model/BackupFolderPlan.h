@@ -22,7 +22,7 @@ struct BackupFolderPlan {
   std::vector<std::string> ignoredRelativePaths;
   std::vector<std::string> wildcardExcludes;
   std::vector<std::string> regexExcludes;
-  Json excludedDrives = Json::array();  // objects, carried whole; "diskIdentifier" counts
+  Json excludedDrives = Json::array();  // objects, kept whole; only their "diskIdentifier" counts
   std::optional<std::string> blobStorageClass;
   std::optional<std::string> localPath;
   std::optional<std::string> localMountPoint;
@@ -44,7 +44,7 @@ struct BackupFolderPlan {
   std::string description() const;  // for people
   // What plans made here leave out by default.
   static std::vector<std::string> defaultWildcardExcludes();
-  // What plans made on macOS do. "/home", "/etc" and "/usr" are among it.
+  // What plans made on macOS leave out by default, among other things "/home", "/etc" and "/usr".
   static std::vector<std::string> macOSWildcardExcludes(Form form = Form::agent);
   static std::vector<std::string> macOSUserDataExcludes();
 };

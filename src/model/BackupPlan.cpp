@@ -110,7 +110,7 @@ BackupPlan BackupPlan::fromJSON(const Json& json, Form form) {
     plan.scheduleJSON = form == Form::agent ? defaultScheduleJSON() : newPlanScheduleJSON(form);
   if (plan.transferRateJSON.is_null()) plan.transferRateJSON = defaultTransferRateJSON();
   if (plan.emailReportJSON.is_null()) plan.emailReportJSON = {{"when", "never"}};
-  // Whoever gives 0 means none. No set could keep to a budget of nothing, and all its history would go.
+  // 0 means no limit: no set could keep to a budget of nothing, and all its history would be removed.
   const auto resetUnlessPositive = [](auto&... limits) { ((limits <= 0 ? limits.reset() : void()), ...); };
   resetUnlessPositive(plan.budgetGB, plan.budgetDollars, plan.objectLockDays, plan.noBackupsAlertDays);
 

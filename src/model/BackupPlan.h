@@ -44,7 +44,8 @@ struct BackupPlan {
   bool includeWiFiNetworks = false;
   std::set<std::string> excludedWiFiNetworkNames;
   Json emailReportJSON;
-  // Its "type" when the online service sends the mail. A storage location of that service has a type of the same text.
+  // The "type" in emailReportJSON when the online service sends the mail. Storage locations of that service have a type
+  // of the same text.
   static constexpr const char* kEmailThroughService = "kivpremium";
   std::optional<int64_t> noBackupsAlertDays;
   std::optional<std::string> name;
@@ -73,7 +74,7 @@ struct BackupPlan {
   bool backupFolderPlanMountPointsAreInitialized = false;
   bool preventBackupOnConstrainedNetworks = false;
   bool preventBackupOnExpensiveNetworks = false;
-  // The agent adds these two for its clients. They are read, but not part of the document.
+  // The agent adds these two for its clients: fromJSON reads them, but they are not part of the document.
   bool hasBeenRun = false;
   std::optional<int64_t> totalStoredBytes;
 
@@ -81,7 +82,7 @@ struct BackupPlan {
   Json toJSON() const;
   // A new plan for all drives. The agent's has no planUUID yet.
   static BackupPlan withDefaults(Form form = Form::agent);
-  // Through the document and back: loses syncNeeded and fractions of seconds.
+  // A copy made through the JSON document, which loses syncNeeded and fractions of seconds.
   BackupPlan documentCopy() const { return fromJSON(toJSON()); }
   // To the agent, plans are equal when they back up the same things in the same way; to a client, when their documents
   // are equal.
@@ -93,7 +94,7 @@ struct BackupPlan {
     return cpuUsage > 99 ? 0 : static_cast<int64_t>(static_cast<double>(cpuUsage) * factor);
   }
 
-  // The columns of a database row. They win over the document.
+  // The columns of a database row. They take precedence over the document.
   struct Row {
     bool active = false;
     int64_t id = 0;
@@ -104,7 +105,7 @@ struct BackupPlan {
   static Result<BackupPlan> fromRow(const Row& row);
 };
 
-// Saves plans. The agent's database does; it answers the saved copy.
+// Saves plans, and returns the saved copy. The agent's database implements this.
 class PlanStore {
  public:
   virtual ~PlanStore() = default;

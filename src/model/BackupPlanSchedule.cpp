@@ -17,7 +17,7 @@ namespace {
 // Periods are counted from here: a Monday.
 constexpr sys_seconds kReference = sys_days(2001y / January / 1);
 
-// Within bounds, so that no plan's numbers can carry a date out of range.
+// A number of the schedule, limited so that it can't carry a date out of range.
 int64_t number(const Json& schedule, std::string_view key, int64_t absent, int64_t smallest) {
   return std::clamp<int64_t>(document::read<int64_t>(schedule, key).value_or(absent), smallest, 10'000);
 }
@@ -41,7 +41,7 @@ std::optional<sys_seconds> hourly(const Json& schedule, sys_seconds earliest, sy
   // After a week's number of periods the weekdays repeat.
   for (int i = 0; i < 7 * 24; ++i)
     if (isAllowed(first + i * period)) return first + i * period;
-  // Periods of a week, say, never come to another weekday: then the next allowed day at that time.
+  // A period of a week, say, never comes to another weekday: then it is the next allowed day, at that time.
   auto date = first;
   while (!isAllowed(date)) date += days(1);
   return date;
@@ -71,7 +71,7 @@ sys_seconds weekly(const Json& schedule, sys_seconds earliest, sys_seconds now) 
 }  // namespace
 
 std::optional<Date> nextScheduledBackupDate(const BackupPlan& plan, std::optional<Date> lastSessionEndDate, Date now) {
-  // The lasts keep whole seconds: a session may have begun and ended within the one that they name.
+  // The end of the last session is stored in whole seconds: the session may have begun and ended within that second.
   const auto earliest =
       lastSessionEndDate ? floor<seconds>(*lastSessionEndDate) + 1s : ceil<seconds>(plan.creationDate.value_or(Date()));
   const auto second = floor<seconds>(now);

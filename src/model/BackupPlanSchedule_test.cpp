@@ -57,12 +57,12 @@ TEST(BackupPlanSchedule, GivesTheNextDate) {
        "2024-05-10 18:00"},
       {R"({"type":"Weekly","dayOfWeek":"Fri","timeOfDay":"18:00"})", "2024-05-17 10:00", "2024-05-16 10:00",
        "2024-05-17 18:00"},
-      // Missed, and made up on a day for backups.
+      // A missed backup is made up now, if this is a day for backups.
       {R"({"type":"Daily","timeOfDay":"21:30"})", "2024-05-14 08:00", "2024-05-12 21:31", "2024-05-13 21:30"},
       {R"({"type":"Daily","timeOfDay":"21:30","daysOfWeek":["Mon","Wed"]})", "2024-05-14 08:00", "2024-05-12 21:31",
        "2024-05-15 21:30"},
 
-      // It ended in the second in which it was due.
+      // The last backup ended in the second in which it was due.
       {R"({"type":"Weekly","dayOfWeek":"Fri","timeOfDay":"18:00"})", "2024-05-17 18:00", "2024-05-17 18:00",
        "2024-05-24 18:00"},
       {R"({"type":"Weekly","dayOfWeek":"Tue","timeOfDay":"18:00"})", "1999-05-17 18:00", "1999-05-17 18:00",
@@ -102,7 +102,7 @@ TEST(BackupPlanSchedule, KeepsLocalTimeAcrossClockChanges) {
   EXPECT_EQ(next(daily, "2024-10-27 12:00", "2024-10-26 12:00"), "2024-10-27 00:30");
 }
 
-// Whatever a run takes, and although the lasts have whole seconds: one for each hour or day, at its time.
+// One backup for each hour or day, at its time: however long a run takes, and although its end has whole seconds.
 TEST(BackupPlanSchedule, IsFollowedOnceEachTime) {
   using namespace std::chrono;
   const TestTimeZone zone(TestTimeZone::kBerlin);

@@ -9,7 +9,7 @@ namespace kiv::BackupPlanTransferRate {
 
 using namespace std::chrono;
 
-// Whoever gives only a rate wants it to hold, and always.
+// A plan that gives only a rate means it to hold always.
 static bool isEnabled(const Json& json) {
   return document::read<bool>(json, "enabled").value_or(json.contains("maxKBPS"));
 }

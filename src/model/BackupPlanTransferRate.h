@@ -10,7 +10,7 @@
 namespace kiv::BackupPlanTransferRate {
 
 HTTPThrottle currentThrottle(const Json& transferRateJSON, Date now);
-// When to ask again; none when the answer cannot change.
+// When to ask for the limit again; absent when it cannot change.
 std::optional<Date> earliestNextThrottleChange(const Json& transferRateJSON, Date now);
 
 }  // namespace kiv::BackupPlanTransferRate

@@ -18,17 +18,17 @@ struct BlobKey {
 
   std::string sha1;  // 40 lower-case hexadecimal digits
   uint32_t storageType = kStandard;
-  std::optional<std::string> archiveId;  // of an object that is an archive by itself; so the next two
+  std::optional<std::string> archiveId;  // this and the next two: only of an object that is an archive by itself
   uint64_t archiveSize = 0;
   std::optional<Date> archiveUploadedDate;
   bool stretchEncryptionKey = false;  // encryption version 1: encrypted with the salted key
   int32_t compressionType = 0;        // 0 none, 1 gzip, 2 LZ4; others count as none
 
-  // All else as above. Fails when the text isn't 20 bytes in hexadecimal.
+  // A key with this name, and defaults for all else. Fails when the text isn't 20 bytes in hexadecimal.
   static Result<BlobKey> withSHA1(std::string_view sha1);
 
   bool operator==(const BlobKey&) const = default;
-  // Names the same object.
+  // Whether both name the same object.
   bool isEqualToBlobKey(const BlobKey& other) const {
     return sha1 == other.sha1 && stretchEncryptionKey == other.stretchEncryptionKey;
   }

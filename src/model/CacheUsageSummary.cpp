@@ -76,7 +76,7 @@ std::vector<const Json*> largestFirst(const Json& records) {
 
 // --- Overview ---
 
-// Nothing when no plan has the set.
+// Empty when no plan has the set.
 std::string retentionSentence(const Json& set) {
   const auto retainAll = json::truth(set, "retainAll");
   if (!retainAll) return "";

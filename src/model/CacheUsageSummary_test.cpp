@@ -10,7 +10,7 @@ namespace {
 
 std::string textFor(std::string_view report) {
   auto text = CacheUsageSummary::textForReport(json::parse(report).value());
-  for (size_t at; (at = text.find("\u202F")) != text.npos;) text.replace(at, 3, " ");  // in times
+  for (size_t at; (at = text.find("\u202F")) != text.npos;) text.replace(at, 3, " ");  // the narrow space in times
   return text;
 }
 

@@ -10,11 +10,11 @@
 namespace kiv::Calendar {
 
 std::chrono::local_seconds localTime(std::chrono::sys_seconds time);
-// Of a time that comes twice when clocks are set back, the first. One that is skipped when they are set forward counts
-// on from before the change: 02:30 is 03:30.
+// The moment of a local time. A time that comes twice when clocks are set back means the first one. A time that is
+// skipped when clocks are set forward counts on from before the change: 02:30 is 03:30.
 std::chrono::sys_seconds date(std::chrono::local_seconds localTime);
 
-// --- How plans write them ---
+// --- Times and weekdays as plans write them ---
 
 // "08:30". A text without a colon is both hour and minute; what is no number is 0.
 std::chrono::minutes timeOfDay(const Json& object, std::string_view key);

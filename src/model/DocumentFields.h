@@ -21,7 +21,8 @@ enum class Form { agent, client };
 namespace document {
 
 std::optional<std::string> text(const Json& value);
-// The value as a number where it can be one, alone in an object under kNumber.
+// Converts the value to a number if it can be one. The result is an object with the number under kNumber, for
+// json::integer and the like.
 inline constexpr std::string_view kNumber = "number";
 Json number(const Json& value);
 
@@ -77,7 +78,7 @@ struct ReadDocument {
   }
 };
 
-// Leaves out what is absent. Dates are whole seconds.
+// Leaves out absent fields. Dates are whole seconds.
 struct WriteDocument {
   Json& json;
 

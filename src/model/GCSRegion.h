@@ -5,7 +5,7 @@
 
 namespace kiv {
 
-// Where Google Cloud Storage keeps its data, and the online service too.
+// A region of Google Cloud Storage. The online service has the same ones.
 struct GCSRegion {
   std::string_view name;         // "EUR4"
   std::string_view displayName;  // for people: "Finland and Netherlands"

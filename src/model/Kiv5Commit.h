@@ -36,11 +36,11 @@ struct Kiv5Commit {
   std::string bucketXMLData;  // the folder's settings, a property list; empty when there are none
   std::optional<std::string> kivVersion;
 
-  // From a location that names nothing else; otherwise empty.
+  // What stands between "file://" and the slash at the end of the location: the computer's name. Else empty.
   std::string_view computer() const;
 
   static Kiv5Commit fromJSON(const Json& json);
-  Json toJSON() const;  // of the parent only the name and stretchEncryptionKey
+  Json toJSON() const;  // has only the name and stretchEncryptionKey of the parent
 };
 
 }  // namespace kiv

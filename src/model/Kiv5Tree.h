@@ -47,14 +47,14 @@ struct Kiv5Node : Kiv5Attributes {
   std::optional<std::string> finderFileCreator;
   bool isFileExtensionHidden = false;
 
-  // Whether they describe the same file: what is missing below, and hidden extensions don't count.
+  // Whether both describe the same file. treeContainsMissingItems and isFileExtensionHidden don't count.
   bool operator==(const Kiv5Node& other) const;
 
   static Kiv5Node fromJSON(const Json& json);
   Json toJSON() const;
 };
 
-// A directory. That of a backed-up single file has one child with the name ".".
+// A directory. For a single file that was backed up, it has one child with the name ".".
 struct Kiv5Tree : Kiv5Attributes {
   std::map<std::string, Kiv5Node> nodes;         // by name
   std::map<std::string, Kiv5Node> missingNodes;  // their data could not be stored

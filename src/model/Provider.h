@@ -19,15 +19,15 @@ struct Provider {
   bool isPremium = false;          // the online service's own storage: it counts computers and what they store
   bool isS3Compatible = false;     // speaks S3's protocol
   bool hasFingerprint = false;     // a server that only a login tells from another one
-  bool hasBackslashes = false;     // in its paths, as people know them
-  bool lacksChecksums = false;     // keeps none of what it stores
+  bool hasBackslashes = false;     // people know its paths with backslashes
+  bool lacksChecksums = false;     // has no checksums of what it stores
   bool validatesByItself = false;  // reading is free, so that backups check old data now and then
   bool canRecover = false;         // brings removed files back
-  bool readsGenerations = false;   // also those of removed files
-  bool needsSmallChunks = false;   // whatever a backup set says
+  bool readsGenerations = false;   // reads old versions of files, even of removed ones
+  bool needsSmallChunks = false;   // even if a backup set asks for larger ones
 
   static std::span<const Provider> all();
-  // One without a type when there is none.
+  // An unknown type or request gives a provider without a type.
   static const Provider& ofType(std::string_view type);
   static const Provider& addedBy(std::string_view request);
 };

@@ -45,7 +45,7 @@ std::span<const AWSRegion> AWSRegion::regions() {
 }
 
 double AWSRegion::dollarsPerGBForStorageClass(std::string_view storageClass) const {
-  // In us-east-1. Elsewhere all classes are taken to cost more or less in proportion.
+  // Prices in us-east-1. In other regions, all classes are taken to cost more or less in the same proportion.
   static constexpr std::pair<std::string_view, double> kPrices[] = {
       {"STANDARD", 0.023},   {"STANDARD_IA", 0.0125},   {"ONEZONE_IA", 0.01},      {"GLACIER", 0.0036},
       {"GLACIER_IR", 0.004}, {"DEEP_ARCHIVE", 0.00099}, {"GLACIER_VAULT", 0.0036},

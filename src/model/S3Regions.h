@@ -17,7 +17,8 @@ struct S3Region {
   std::string_view regionName;   // as requests carry it
   std::string_view displayName;  // "US East (N. Virginia)"
 
-  // What stands in brackets, or before them where that alone says nothing: "N. Virginia", "Canada".
+  // The text in the display name's brackets, or the text before them if the brackets say only "Central": "N. Virginia",
+  // "Canada".
   std::string_view shortDisplayName() const {
     const size_t bracket = displayName.find(" (");
     const auto inside = displayName.substr(bracket + 2, displayName.size() - bracket - 3);
@@ -52,7 +53,7 @@ struct AWSRegion : S3Region<AWSRegion> {
 
   double standardDollarsPerGB = 0.025;
 
-  // What a month costs, estimated. Classes that are not known cost nothing.
+  // The estimated price of a month. Unknown classes cost nothing.
   double dollarsPerGBForStorageClass(std::string_view storageClass) const;
 };
 

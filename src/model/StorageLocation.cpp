@@ -104,7 +104,7 @@ std::string_view StorageLocation::providerTypeDisplayName() const {
   return hostname.value_or("").ends_with(AWSRegion::domainSuffix) ? "AWS" : "S3-Compatible";
 }
 
-// All that are reached over the internet, but not servers of one's own.
+// True for locations that are reached over the internet, but not for servers of one's own.
 bool StorageLocation::supportsConstrainedNetworks() const {
   const Provider& provider = this->provider();
   return provider.number && !provider.isFolder && !provider.hasFingerprint;

@@ -49,12 +49,12 @@ struct StorageLocation {
   std::optional<std::string> regionDescription() const;  // the region for people: "Europe (Ireland)"
   std::string generatedPrivateKeyPath() const;
 
-  // For clients.
+  // These two are for clients.
   std::string_view providerTypeDisplayName() const;
-  bool supportsConstrainedNetworks() const;  // whether a plan may care for the kind of network
+  bool supportsConstrainedNetworks() const;  // whether a plan may depend on the kind of network
 };
 
-// Saves locations. The agent's database does; it answers the saved copy, which has the id and the new dates.
+// Saves locations, and returns the saved copy with its id and new dates. The agent's database implements this.
 class StorageLocationStore {
  public:
   virtual ~StorageLocationStore() = default;
