@@ -33,7 +33,7 @@ class APIAuthenticator final {
 
   // The encrypted body, if there is one, is part of what is signed.
   std::string base64HMAC(std::string_view dateString, ByteView encryptedBody = {}) const;
-  // In constant time.
+  // Compares in constant time.
   bool isValidHMAC(std::string_view base64HMAC, std::string_view dateString, ByteView encryptedBody = {}) const;
 
   // In place, since some replies are long. Never empty: 32 bytes for no text.

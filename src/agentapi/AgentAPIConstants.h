@@ -20,7 +20,7 @@ struct AgentAPIConstants {
   std::optional<SecretBytes> readClientKey() const;
   bool clientKeyExistsButIsUnreadable() const;
 
-  // For the default app password this is the key in the file, if it can be read.
+  // For the default app password, the key is the one in the file, if that can be read.
   Result<APIAuthenticator> clientAPIAuthenticatorForAppPassword(std::string_view appPassword) const;
 };
 

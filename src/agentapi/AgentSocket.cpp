@@ -89,7 +89,7 @@ Error errorOf(const boost::system::error_code& error) {
 struct AgentSocket::Connection {
   Connection(AgentSocket& owner, asio::io_context& context) : owner(&owner), socket(context) {}
 
-  // Keeps itself until the socket has ended, which may be long after its owner let go of it.
+  // The coroutine holds the connection until the socket has ended, which may be long after the owner forgot it.
   static asio::awaitable<void> run(std::shared_ptr<Connection> self, int32_t port) {
     const asio::ip::tcp::endpoint agent(asio::ip::address_v4::loopback(), static_cast<uint16_t>(port));
     websocket::response_type response;
@@ -123,7 +123,7 @@ struct AgentSocket::Connection {
     self->letGo().agentSocketDidDisconnect(reason.reason == "authentication required");
   }
 
-  // The listener may connect anew at once.
+  // Forgets the connection before the listener hears of its end, because the listener may connect anew at once.
   AgentSocketListener& letGo() {
     AgentSocketListener& listener = owner->listener_;
     owner->connection_.reset();
@@ -131,7 +131,7 @@ struct AgentSocket::Connection {
     return listener;
   }
 
-  AgentSocket* owner;  // none once it is forgotten
+  AgentSocket* owner;  // null once it has forgotten this connection
   websocket::stream<beast::tcp_stream> socket;
 };
 

@@ -15,11 +15,11 @@ class AgentSocketListener {
   virtual ~AgentSocketListener() = default;
 
   virtual void agentSocketDidConnect() = 0;
-  // -12: the agent refuses the key.
+  // The error is -12 when the agent refuses the key.
   virtual void agentSocketConnectDidFail(const Error& error) = 0;
   virtual void agentSocketDidDisconnect(bool authenticationRequired) = 0;
 
-  // What the agent tells. A listener takes what it needs.
+  // Messages of the agent. A listener overrides those that it needs.
   virtual void activityDidUpdate(const Activity&) {}
   virtual void backupPlanWasModified(const BackupPlan&) {}
   virtual void backupPlanWasAdded(const BackupPlan&) {}
@@ -44,8 +44,8 @@ class AgentSocketListener {
                                                const std::string& /*storageLocationName*/) {}
 };
 
-// A client's end of the push channel, over which the agent tells of every change. It connects once when told to; trying
-// again is for the listener. Everything happens on the queue, destruction too.
+// A client's end of the push channel, over which the agent tells of every change. connect() tries once; trying again is
+// up to the listener. Everything happens on the queue, destruction too.
 class AgentSocket final {
  public:
   static constexpr std::string_view errorDomain = "AgentSocketErrorDomain";
@@ -54,7 +54,7 @@ class AgentSocket final {
   ~AgentSocket();
 
   void connect(const APIAuthenticator& authenticator, int32_t port);  // does nothing while there is a connection
-  // Nothing of this connection reaches the listener any more.
+  // After this, the listener hears nothing more of the connection.
   void disconnect();
 
   // One message of the agent: a JSON object. The log level is set here, the rest is for the listener.

@@ -65,7 +65,7 @@ struct AgentSocketTest : testing::Test {
 
 TEST_F(AgentSocketTest, HandsOnWhatTheAgentTells) {
   connect(agent.port());
-  connect(agent.port());  // one is enough
+  connect(agent.port());  // does nothing: there is a connection
   EXPECT_THAT(listener.next(1), ElementsAre("connected"));
 
   const auto header = [request = agent.handshakes().at(0)](const char* name) { return std::string(request[name]); };
@@ -76,7 +76,7 @@ TEST_F(AgentSocketTest, HandsOnWhatTheAgentTells) {
   agent.push({{"command", "kivServerActivityDidUpdate"}, {"activity", {{"uuid", "A"}}}});
   agent.push({{"command", "kivServerBackupPlanWasAdded"}, {"backupPlan", {{"planUUID", "P"}}}}, false);
   agent.push({{"command", "kivServerHideMenubarIconDidChange"}});
-  agent.push({{"command", "kivServerFullDiskAccessWasRevoked"}});  // of no interest, as are the next two
+  agent.push({{"command", "kivServerFullDiskAccessWasRevoked"}});  // ignored, as are the next two
   agent.push("text");
   agent.push({{"command", 5}});
   agent.push({{"command", "kivServerStorageLocationWasAdded"}});
@@ -113,7 +113,7 @@ TEST_F(AgentSocketTest, ForgetsAConnectionAtOnce) {
     socket.disconnect();
     socket.connect(key, agent.port());
   });
-  // Neither the ends of the first two nor a second beginning.
+  // The listener hears nothing of the connections that were dropped.
   EXPECT_THAT(listener.next(1), ElementsAre("connected"));
   agent.push({{"command", "kivServerHideMenubarIconDidChange"}});
   EXPECT_THAT(listener.next(1), ElementsAre("show"));

@@ -14,9 +14,9 @@ struct LocalUser {
   static LocalUser current();  // whoever runs this process
 };
 
-// Hands the agent what a user has set up in version 5, for storage locations and plans: the agent reads the files
-// itself, but only the user gets at the passwords. Sends nothing unless all have been found. Answers {"errors": why a
-// target has no plan}.
+// Makes the agent take over a user's storage locations and plans of version 5. The agent reads their files itself, but
+// only the user can read the passwords in the keychain, which are sent along. Sends nothing when one of them can't be
+// read. Returns {"errors": why a target has no plan}.
 Result<Json> loadKiv5Settings(const KivAgentAPI& agent, const ReadKeychain& keychain,
                               const LocalUser& user = LocalUser::current());
 

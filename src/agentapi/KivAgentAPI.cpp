@@ -186,7 +186,7 @@ Result<Kiv5Tree> KivAgentAPI::kiv5TreeForBlobKey(const BlobKey& blobKey, const s
   for (bool hasEnded = false; !hasEnded;) {
     std::this_thread::sleep_for(betweenQuestions);
     const auto status = executeJSON({Route::treeIndexCachingStatus, bucket});
-    // The agent forgets a job once somebody knows that it has ended: that may have been another client.
+    // -2: the agent forgets a job once a client has seen its end, and that may have been another client.
     if (!status && status.error().code() != -2) return fail(status.error());
     hasEnded = !status || json::truth(*status, "finished").value_or(false);
     if (!hasEnded) LOG_DEBUG("{}", json::text(*status, "message").value_or(""));

@@ -17,7 +17,7 @@ namespace kiv {
 class KivAgentAPIDelegate {
  public:
   virtual ~KivAgentAPIDelegate() = default;
-  // The agent refused the client's key. Make a new client, with the password of now.
+  // The agent refused the client's key: make a new client, with the present password.
   virtual void kivAgentAPIAuthenticationDidFail(const Error& error) = 0;
 };
 
@@ -33,7 +33,7 @@ class KivAgentAPI final {
   static Result<KivAgentAPI> create(std::string clientUUID, std::string_view appPassword,
                                     const AgentAPIConstants& constants = {});
 
-  // Told on the main queue, while the request that failed waits. Both must outlive the client.
+  // The delegate is called on the main queue, while the request that failed waits. Both must outlive the client.
   void setDelegate(KivAgentAPIDelegate* delegate, MainQueue* mainQueue) {
     delegate_ = delegate;
     mainQueue_ = mainQueue;
@@ -41,17 +41,17 @@ class KivAgentAPI final {
 
   void setTimeout(double seconds) { timeout_ = seconds; }
 
-  // The key of now.
+  // The present key: the one in the key file may have changed.
   APIAuthenticator authenticator() const;
 
-  // Everything that the agent offers. The reply of a route that answers nothing is empty.
+  // Sends any request of the local API. The reply of a route that answers nothing is empty.
   Result<Bytes> execute(const APICall& call) const;
   Result<Json> executeJSON(const APICall& call) const;
   // The body is JSON text; a GET has none.
   Result<Bytes> executeRequest(const std::string& uri, std::string_view method, std::string_view body) const;
 
-  // Without a password and without the key file all that is left is a key that everybody knows. The agent refuses it,
-  // and no secret may be sent under it: -46.
+  // Fails with -46 if there is neither a password nor a readable key file. What is left then is a key that everybody
+  // knows: the agent refuses it, and no secret may be sent under it.
   Result<> requireSecretKey() const;
 
   // An empty password clears the one that is set. The client goes on with the new key.
@@ -71,8 +71,8 @@ class KivAgentAPI final {
   // Absent: none is scheduled.
   Result<std::optional<Date>> nextBackupTimeForBackupPlan(const BackupPlan& plan) const;
 
-  // A directory of a version-5 backup. Where the agent doesn't have the index that finds it, it is made to fetch it,
-  // which may take hours.
+  // A directory of a version-5 backup. If the agent lacks the index that finds the directory, it fetches the index
+  // first, which may take hours.
   Result<Kiv5Tree> kiv5TreeForBlobKey(const BlobKey& blobKey, const std::string& planUUID,
                                       const std::string& bucketUUID, int64_t storageLocationId,
                                       const std::optional<std::string>& encryptionPassword,
@@ -94,7 +94,7 @@ class KivAgentAPI final {
   std::string clientUUID_;
   AgentAPIConstants constants_;
   APIAuthenticator apiAuthenticator_;
-  bool usesKeyFile_ = false;  // the default app password: the file has the key, if there is one
+  bool usesKeyFile_ = false;  // with the default app password, the key is in the key file, if there is one
   bool passwordIsSecret_ = true;
   double timeout_ = 86'400;  // the agent answers when the work is done
   KivAgentAPIDelegate* delegate_ = nullptr;

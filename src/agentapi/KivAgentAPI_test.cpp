@@ -70,7 +70,7 @@ TEST(KivAgentAPITest, HasTheIndexOfAnEarlierTreeFetched) {
   const std::string directory = R"({"mode":5,"nodes":{},"missingNodes":{}})",
                     busy = R"({"finished":false,"message":"1 of 2"})", finished = R"({"finished":true})";
   const std::pair<std::vector<Answer>, int64_t> cases[] = {
-      // what the agent is asked, and answers; the code that comes of it
+      // the requests that the agent gets, with its answers; the code of the resulting error
       {{{kiv5Tree, directory}}, 0},
       {{{kiv5Tree, no(-1)}}, -1},
       {{{kiv5Tree, no(-2)}, {startCachingTreeIndexes, no(-5)}}, -5},

@@ -16,7 +16,7 @@ std::vector<RouteInfo> makeRoutes() {
   const RouteKey backupPlanId{"backupPlanId", integer};
   const RouteKey encryptionPassword{"encryptionPassword", text, optional};
   const RouteKey createBucket{"createBucket", truth, optional};
-  const RouteKey regionName{"regionName", text, optional};  // of a new bucket; an existing one is asked for its own
+  const RouteKey regionName{"regionName", text, optional};  // for a new bucket; an existing bucket tells its own region
 
   // clang-format off
   return {
@@ -225,7 +225,7 @@ std::vector<RouteInfo> makeRoutes() {
   // clang-format on
 }
 
-// What stands before the next separator, which is dropped with it.
+// Takes the text before the next separator off the front, and drops the separator.
 std::string_view takeUpTo(char separator, std::string_view& text) {
   const auto piece = text.substr(0, text.find(separator));
   text.remove_prefix(std::min(piece.size() + 1, text.size()));
@@ -239,7 +239,7 @@ std::string_view placeholderName(std::string_view component) {
   return component.substr(1, component.size() - 2);
 }
 
-// The values in the path, as text; nothing when it has another form.
+// The values of the pattern's placeholders, as text. Absent when the path doesn't fit the pattern.
 std::optional<Json> valuesInPath(std::string_view path, std::string_view pattern) {
   auto values = Json::object();
   while (!path.empty() && !pattern.empty()) {

@@ -184,8 +184,8 @@ struct APICall {
   Json parameters = Json::object();
   std::string clientUUID = {};  // from the headers, which are not part of the calls below
 
-  // The agent's side. The target is what follows the method in the request, the body is decrypted. Afterwards every
-  // required key is there, and every key of the table that is there has its type. Others are passed on unchecked.
+  // The agent's side. The target is what follows the method in the request, and the body is decrypted already. In the
+  // result, every required key is present, and every key of the table has its type. Other keys are passed on unchecked.
   // A location's id is called storageLocationId, whichever of its two names the client used.
   static Result<APICall> fromRequest(std::string_view method, std::string_view target, ByteView body);
 

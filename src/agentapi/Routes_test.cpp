@@ -63,7 +63,7 @@ TEST(RoutesTest, ReadsWhatOtherClientsSend) {
   EXPECT_EQ(
       received("POST", "/api/v1/storageLocations/updateName", R"({"storageLocationDbId":7,"name":"n"})")->parameters,
       Json({{"storageLocationId", 7}, {"name", "n"}}));
-  // Keys that no table lists belong to the whole, here a plan.
+  // Keys that the table doesn't list are passed on: here the whole body is a plan.
   EXPECT_EQ(received("PUT", "/api/v1/backups", R"({"name":"n","encryptionPassword":null})")->parameters,
             Json({{"name", "n"}}));
 }

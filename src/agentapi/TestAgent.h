@@ -13,8 +13,8 @@
 
 namespace kiv {
 
-// An agent for the tests of its clients: it checks and answers requests as the real one does, and a test says what. Its
-// key lies in the administrators' key file, below the directory of TestRoot.
+// An agent for the tests of its clients. It checks requests and signs replies as the real one does; the test says what
+// it answers. Its key lies in the administrators' key file, below the directory of TestRoot.
 class TestAgent final {
  public:
   using Answer = std::function<Result<std::string>(const APICall&)>;  // the plain reply
@@ -25,7 +25,7 @@ class TestAgent final {
     if (!ensureParentPathExists(path) || !writeAtomically(path, bytesOf(key), 0600)) std::abort();
   }
 
-  // For its clients.
+  // What clients need to find this agent.
   AgentAPIConstants constants() const {
     return {.agentRequestPort = std::stoi(server_.url("").substr(std::string_view("http://127.0.0.1:").size()))};
   }

@@ -22,7 +22,7 @@ class TestPushServer final {
 
   ~TestPushServer() {
     ending_ = true;
-    Socket(context_).connect(acceptor_.local_endpoint());  // wakes it
+    Socket(context_).connect(acceptor_.local_endpoint());  // wakes the acceptor
   }
 
   int32_t port() const { return port_; }
@@ -32,7 +32,7 @@ class TestPushServer final {
     const std::lock_guard lock(mutex_);
     return handshakes_;
   }
-  // To the client that came last. There must be one.
+  // Sends a message to the client that came last. There must be one.
   void push(const Json& message, bool asText = true) {
     const std::lock_guard lock(mutex_);
     client_->text(asText);
@@ -73,7 +73,7 @@ class TestPushServer final {
   boost::asio::ip::tcp::acceptor acceptor_{context_, {boost::asio::ip::address_v4::loopback(), 0}};
   const int32_t port_ = acceptor_.local_endpoint().port();
   std::atomic<bool> ending_ = false;
-  mutable std::mutex mutex_;  // guards these two
+  mutable std::mutex mutex_;  // guards handshakes_ and client_
   std::vector<Request> handshakes_;
   std::unique_ptr<boost::beast::websocket::stream<Socket>> client_;
   std::jthread thread_{[this] { run(); }};
