@@ -31,12 +31,12 @@ Result<std::shared_ptr<const RSAKey>> ComputerIdentity::keyPair() {
 Result<std::shared_ptr<const RSAKey>> ComputerIdentity::existingOrNewKeyPair() {
   auto existing = keyPair();
   if (existing || !existing.error().isNotFound()) return existing;
-  auto made = std::make_shared<const RSAKey>(TRY(RSAKey::generate(errorDomain)));  // with no lock: others ask meanwhile
+  auto made = std::make_shared<const RSAKey>(TRY(RSAKey::generate(errorDomain)));  // not locked: others needn't wait
   const std::string privateKeyPEM = TRY(made->privateKeyPEM()), publicKeyPEM = TRY(made->publicKeyPEM());
   const Json file{{"privateKeyPEM", privateKeyPEM}, {"publicKeyPEM", publicKeyPEM}};
 
   const std::lock_guard lock(mutex_);
-  if (keyPair_) return keyPair_;  // somebody else's was first
+  if (keyPair_) return keyPair_;  // another thread was faster
   TRY(writeAtomically(path(), bytesOf(json::writeIndented(file)), 0600));
   return keyPair_ = std::move(made);
 }

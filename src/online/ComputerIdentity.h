@@ -9,8 +9,8 @@
 
 namespace kiv {
 
-// Who this computer is to the maker's services. It says nothing about the machine: the agent makes it up at the first
-// need and keeps it in its directory. Any thread.
+// How the maker's services know this computer. The identity is random and says nothing about the machine: the agent
+// makes it when it is first needed, and keeps it in its directory. Any thread.
 //
 // Only a computer that is managed centrally has the key pair, with which the management service encrypts for it.
 class ComputerIdentity final {
@@ -23,7 +23,7 @@ class ComputerIdentity final {
 
   bool isManaged();
   Result<std::shared_ptr<const RSAKey>> keyPair();  // -2 when there is none
-  // Makes one only when there is none, which takes seconds.
+  // Makes a key pair only when there is none, which takes seconds.
   Result<std::shared_ptr<const RSAKey>> existingOrNewKeyPair();
 
  private:

@@ -20,11 +20,11 @@ class KivProService final {
                          std::chrono::duration<double> pause = std::chrono::seconds(1))
       : settings_(settings), opDelegate_(opDelegate), pause_(pause) {}
 
-  // These two are tried again, six times in all, while the failure is one that passes.
+  // sync and saveBackupPlanStats try up to six times, while the error is a transient one.
   Result<Json> sync(const Json& params) const;  // answers an object
   Result<> saveBackupPlanStats(const Json& params) const;
 
-  // An administrator made it at the service, for a group.
+  // A key that an administrator made at the service, for a group of computers.
   struct ScriptKey {
     static Result<ScriptKey> open(const std::string& id, std::string_view privateKeyPEM);
     std::string id;

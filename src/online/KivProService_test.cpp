@@ -68,7 +68,7 @@ TEST_F(KivProServiceTest, GivesTheGroupsPassphraseToThisComputerOnly) {
   const Bytes encrypted = decodeBase64(json::text(assignment, "encryptedGroupPrivateKeyPassphrase").value());
   EXPECT_EQ(textOf(computer.decrypt(encrypted).value()), "passphrase");
   EXPECT_EQ(json::text(assignment, "computerUUID"), "serial");
-  // The signature is the same each time.
+  // This kind of signature is the same each time, so it can be compared.
   const std::string text = "POST|/kivpro/v1/script/setComputerGroup||" + request.headers.at("X-Kivpro-Timestamp") +
                            "|" + request.headers.at("X-Kivpro-Nonce") + "|" +
                            hexStringWithData(SHA256Hash::hashData(bytesOf(request.body)));
@@ -90,7 +90,7 @@ TEST(ComputerIdentity, KeepsItsKeys) {
   EXPECT_TRUE(later.keyPair().value()->hasSamePublicKey(*made));
   EXPECT_EQ(later.serial().value(), identity.serial().value());
 
-  // Whoever damaged the file may want to mend it.
+  // A damaged key file is not replaced: somebody may want to mend it.
   ASSERT_TRUE(writeAtomically(path, bytesOf("{}"), 0600));
   ComputerIdentity damaged(directory);
   EXPECT_TRUE(damaged.isManaged());

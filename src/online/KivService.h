@@ -34,8 +34,8 @@ class KivService final {
                                  const std::string& forEmailAddress) const;
 
   // --- Premium storage ---
-  // The records without their errors. Repeated for a while when the service has trouble. Code 401: the computer was
-  // removed from the subscription.
+  // The records come without their errors. Repeated for a while when the service has trouble. Fails with 401 when the
+  // computer was removed from the subscription.
   Result<> uploadKivPremiumStats(const std::string& gcsCreds, const std::string& computerSerial,
                                  const std::string& planUUID, const std::string& planName, uint64_t totalStoredSize,
                                  Json backupRecords) const;
@@ -47,7 +47,7 @@ class KivService final {
   Result<> sendActivityEmail(const std::string& gcsCreds, const std::optional<std::string>& computerSerial,
                              const std::string& subject, const std::string& htmlBody,
                              const std::optional<std::string>& planUUID) const;
-  // "removed", for one; nothing if the service doesn't say.
+  // The status, such as "removed"; absent if the service gives none.
   Result<std::optional<std::string>> checkComputerStatus(const std::string& gcsCreds,
                                                          const std::string& computerSerial) const;
 

@@ -28,7 +28,7 @@ TEST_F(KivServiceTest, SendsWhatTheServiceExpects) {
   struct Case {
     std::function<bool()> call;
     std::string request;  // method and path
-    Json body;            // a text: as it is
+    Json body;            // a text is sent as it is
     std::string secret = {};
     std::string contentType = "application/json";
   };

@@ -45,7 +45,7 @@ Result<Bytes> ServiceRequest::perform(OpDelegate* opDelegate) const {
   for (const auto& [name, value] : headers) transaction.setRequestHeader(value, name);
   SimpleDTD delegate(opDelegate);
   if (auto answered = transaction.executeTransaction(body, &delegate, timeoutSeconds); !answered) {
-    TRY(shouldContinue(opDelegate));  // it may be what ended the request, and knows why
+    TRY(shouldContinue(opDelegate));  // if the delegate ended the request, its error says why
     return fail(std::move(answered).error());
   }
   const int status = transaction.responseCode();
@@ -61,7 +61,7 @@ Result<Bytes> ServiceRequest::performPersistently(bool (*mayPass)(const Error&),
   for (int attempt = 1;; ++attempt) {
     TRY(shouldContinue(opDelegate));
     auto reply = perform(opDelegate);
-    // A time-out was long enough.
+    // A time-out is not tried again: it was long enough.
     if (reply || attempt == kAttempts || !mayPass(reply.error()) ||
         reply.error().isErrorWithDomain(kURLErrorDomain, -1001))
       return reply;
