@@ -20,7 +20,7 @@ class Monitor final {
   using Done = std::function<void(const Result<>&)>;
 
   explicit Monitor(MonitorDesktop desktop);
-  // Afterwards the desktop is not called any more. Waits for a request or for the keychain, half a minute or longer: a
+  // After this the desktop is not called any more. May wait half a minute or longer, for a request or the keychain: a
   // program that ends had better leave by std::_Exit.
   ~Monitor();
 

@@ -70,7 +70,7 @@ void MonitorController::start() {
       LOG_ERROR("failed to delete start-kiv flag: {}", removed.error());
   }
   connectToAgent();
-  // An agent that says nothing must not hide the icon for long.
+  // An agent that doesn't answer must not hide the icon for long.
   surroundings_.after(3s, [this] {
     if (!hidesIcon_) hidesIcon_ = false;
     update();
@@ -79,7 +79,7 @@ void MonitorController::start() {
 
 // --- Requests ---
 
-// The answer comes back to the queue.
+// Runs the request on the queue for requests, and then `answer` on the controller's own.
 template <class Request, class Answer>
 void MonitorController::ask(Request request, Answer answer) {
   surroundings_.requests.post([this, request = std::move(request), answer = std::move(answer)] {
@@ -89,7 +89,7 @@ void MonitorController::ask(Request request, Answer answer) {
   });
 }
 
-// With the password of now. Its key is derived only once.
+// Chooses the client for the present password. Each password's key is derived only once.
 Result<APIAuthenticator> MonitorController::renewClient(bool ignoresKeychain) {
   std::string password(settings::kDefaultAppPassword);
   if (!ignoresKeychain) {
@@ -168,7 +168,7 @@ void MonitorController::agentSocketDidDisconnect(bool) {
   update();
 }
 
-// While the push channel accepts a key that the requests don't, there must be a pause in the circle.
+// Without a pause this would go round and round while the push channel accepts a key that the requests don't.
 void MonitorController::kivAgentAPIAuthenticationDidFail(const Error&) {
   surroundings_.disconnect();
   isLoaded_ = false;
@@ -180,7 +180,7 @@ void MonitorController::kivAgentAPIAuthenticationDidFail(const Error&) {
 }
 
 void MonitorController::keyWasRefused() {
-  ignoresKeychain_ = !ignoresKeychain_;  // the agent may have given up the password that is there
+  ignoresKeychain_ = !ignoresKeychain_;  // the agent may no longer use the password in the keychain
   if (surroundings_.agent.clientKeyExistsButIsUnreadable())
     showNothingBut("Only administrators can see backups until an app password is set");
   else
@@ -195,14 +195,15 @@ void MonitorController::showNothingBut(std::string line, bool asksForAppPassword
   update();
 }
 
-// As long as the connection lasts.
+// Repeats itself as long as the connection lasts.
 void MonitorController::everyTenSeconds() {
   if (isLoaded_)
     askResumeDate();
   else if (!isLoading_)
     load();
   sendWiFiSSID();
-  // Counted from the last answer: a busy agent must not find a row of questions, nor a command wait behind them.
+  // The ten seconds begin after the last answer: else requests would queue up at a busy agent, and commands wait behind
+  // them.
   surroundings_.requests.post([this, attempt = attempt_] {
     surroundings_.queue.post([this, attempt] {
       surroundings_.after(10s, [this, attempt] {
@@ -236,7 +237,7 @@ Result<MonitorController::Snapshot> MonitorController::snapshot(const KivAgentAP
 
 void MonitorController::load() {
   isLoading_ = true;
-  changes_.clear();  // they are in the answer
+  changes_.clear();  // the answer will include them
   ask(snapshot, [this, attempt = attempt_](const Result<Snapshot>& snapshot) {
     if (attempt != attempt_) return;
     isLoading_ = false;
@@ -247,7 +248,7 @@ void MonitorController::load() {
 }
 
 void MonitorController::take(const Snapshot& snapshot) {
-  connectFailureCount_ = 0;  // not before: an agent that can't begin takes connections, too, but ends soon
+  connectFailureCount_ = 0;  // not before: an agent that fails to start takes connections, too, but soon ends
   entries_.clear();
   for (const BackupPlan& plan : snapshot.plans)
     if (plan.active) entries_.push_back({.plan = plan});
@@ -269,8 +270,8 @@ void MonitorController::take(const Snapshot& snapshot) {
   update();
 }
 
-// What the agent tells while its plans are being loaded may be older than they are, or newer. In their order, the last
-// change leaves everything right.
+// Messages that come while the plans are being loaded may be older or newer than the plans. Applied afterwards in their
+// order, the last one leaves everything right.
 void MonitorController::whenLoaded(std::function<void()> change) {
   if (!isLoaded_) return changes_.push_back(std::move(change));
   change();
@@ -319,7 +320,7 @@ PlanEntry* MonitorController::entryOf(const BackupPlan& plan) {
 }
 
 void MonitorController::askNextBackup(const PlanEntry& entry) {
-  if (!entry.activity || !entry.activity->finishedDate) return;  // nobody would see it
+  if (!entry.activity || !entry.activity->finishedDate) return;  // only shown after a backup
   ask([plan = entry.plan](const KivAgentAPI& api) { return api.nextBackupTimeForBackupPlan(plan); },
       [this, plan = entry.plan](const Result<std::optional<Date>>& date) {
         PlanEntry* const entry = entryOf(plan);
@@ -381,7 +382,7 @@ void MonitorController::notifyOfEnd(const PlanEntry& entry) {
 
 void MonitorController::noBackupsForDays(const BackupPlan& plan, uint64_t days) {
   whenLoaded([this, plan, days] {
-    notify({.identifier = "noBackups " + identifierOf(plan),  // the end of a backup that has errors must not replace it
+    notify({.identifier = "noBackups " + identifierOf(plan),  // must not be replaced when a backup ends with errors
             .title = titleOf(plan),
             .body = fmt::format("No completed backups for {} day{}", days, plural(days)),
             .icon = "MonitorWarning"});
@@ -458,7 +459,7 @@ void MonitorController::pauseBackups(int64_t minutes, Done done) {
       });
 }
 
-// A wrong one is not stored. One that the keychain doesn't take is good until the monitor ends.
+// A wrong password is not stored. A right one that the keychain doesn't take is good until the monitor ends.
 void MonitorController::setAppPassword(const std::string& password, Done done) {
   surroundings_.requests.post([this, password, done = std::move(done)] {
     const auto accepted = [&]() -> Result<> {
@@ -505,7 +506,7 @@ void MonitorController::installUpdate(Done done) {
       std::move(done));
 }
 
-// --- What it looks like ---
+// --- Display ---
 
 std::string_view MonitorController::icon() {
   if (!isLoaded_) return "Monitor";

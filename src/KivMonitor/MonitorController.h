@@ -8,9 +8,8 @@
 
 namespace kiv {
 
-// All that the monitor decides: what the agent tells and what the person commands goes in, a MonitorState comes out.
-// It lives on its queue and never waits: requests and the keychain are for the other one, which does one thing after
-// another.
+// All decisions of the monitor: messages of the agent and commands of the person go in, a MonitorState comes out. Lives
+// on `queue` and never waits: requests and calls of the keychain run on `requests`, one after another.
 class MonitorController final : public AgentSocketListener, private KivAgentAPIDelegate {
  public:
   struct Surroundings {
@@ -28,7 +27,7 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   MonitorController(MonitorDesktop desktop, Surroundings surroundings);
   void start();
 
-  // What the person does; Monitor.h says more.
+  // The person's commands, as Monitor.h describes them.
   void menuWillOpen();
   void startBackup(int64_t planDbId);
   void stopBackup(int64_t planDbId);
@@ -83,14 +82,14 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   const Surroundings surroundings_;
   const std::string clientUUID_;
 
-  // Used where requests run:
+  // Used only on the queue `requests`:
   std::map<std::string, KivAgentAPI> clients_;  // by app password
   KivAgentAPI* api_ = nullptr;                  // the one in use
   std::optional<std::string> enteredPassword_;  // accepted by the agent, whether or not the keychain took it
   std::string keychainProblem_;                 // logged once, not every three seconds
 
   std::vector<PlanEntry> entries_;
-  std::string line_ = "Connecting to Kiv's agent…";  // in their place
+  std::string line_ = "Connecting to Kiv's agent…";  // shown while there are no entries
   bool lineAsksForAppPassword_ = false;
   std::optional<Date> resumeDate_;
   int64_t defaultPauseMinutes_;
@@ -98,13 +97,13 @@ class MonitorController final : public AgentSocketListener, private KivAgentAPID
   bool animatesWhenBusy_ = false;
   bool suppressesNotifications_ = false;
 
-  uint64_t attempt_ = 0;  // to connect. What belongs to an earlier one comes too late
+  uint64_t attempt_ = 0;  // to connect; answers that belong to an earlier attempt are ignored
   Date attemptDate_, connectDate_;
   uint64_t connectFailureCount_ = 0;
   bool ignoresKeychain_ = false;  // at the next attempt to connect
   std::optional<Date> refusedNotificationDate_;
   bool isLoading_ = false, isLoaded_ = false;
-  std::vector<std::function<void()>> changes_;  // told by the agent before its plans were loaded
+  std::vector<std::function<void()>> changes_;  // messages that came before the agent's plans were loaded
 
   size_t frame_ = 0;  // of the moving icon
   bool frameIsDue_ = false;

@@ -35,7 +35,7 @@ struct MonitorControllerTest : testing::Test {
     queue.stop();
   }
 
-  // Until nothing is left to do at this moment.
+  // Runs both queues until nothing is left to do at this moment.
   void settle() {
     for (size_t count = 1; count;) {
       std::atomic<bool> answered = false;
@@ -168,7 +168,7 @@ TEST_F(MonitorControllerTest, DropsAnswersThatBelongToAnEarlierConnection) {
   EXPECT_THAT(titles(), ElementsAre("Home"));
   const auto count = callsOf(Route::sendWiFiSSID);
   pass(10s);
-  EXPECT_EQ(callsOf(Route::sendWiFiSSID), count + 1);  // one timer is left
+  EXPECT_EQ(callsOf(Route::sendWiFiSSID), count + 1);  // only one timer is left
 }
 
 TEST_F(MonitorControllerTest, SaysWhyThereIsNothingToShow) {
@@ -284,7 +284,7 @@ TEST_F(MonitorControllerTest, MovesTheIconWhileABackupRuns) {
 
   events.hideMenubarIconDidChange(true);
   EXPECT_FALSE(state.iconIsShown);
-  events.hideMenubarIconDidChange(false);  // it has the present state at once
+  events.hideMenubarIconDidChange(false);  // shows the present state at once
   EXPECT_TRUE(state.iconIsShown);
   EXPECT_EQ(state.icon, "MonitorWarning");
   events.agentSocketDidDisconnect(false);
@@ -313,7 +313,7 @@ TEST_F(MonitorControllerTest, PausesBackups) {
   settle();
   EXPECT_EQ(state.paused, std::nullopt);
 
-  // Others pause too.
+  // Other clients pause backups, too.
   replies[Route::resumeDate] = fmt::format(R"({{"resumeDate":{}}})", wholeSecondsSince1970(time + 60s));
   controller.menuWillOpen();
   settle();
@@ -337,7 +337,7 @@ TEST_F(MonitorControllerTest, TakesANewAppPassword) {
   connect();
   EXPECT_THAT(titles(), ElementsAre("Home"));
 
-  // Without any, the old one must not stand in the way.
+  // When the agent has no password any more, the old one must not stand in the way.
   agent.authenticator = withoutPassword;
   events.agentSocketConnectDidFail(kAccessDenied);
   pass(3s);

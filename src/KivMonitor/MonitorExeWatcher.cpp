@@ -17,7 +17,7 @@ MonitorExeWatcher::MonitorExeWatcher(MainQueue& queue, MainQueue& requests, std:
       version_(std::move(version)),
       events_(queue.context()) {
   const int descriptor = ::inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
-  // The directory: a new file in the place of the old one is another one. Installers make it executable at the end.
+  // Watches the directory, since installers put a new file in the old one's place. They may make it executable last.
   if (descriptor < 0 || ::inotify_add_watch(descriptor, stringByDeletingLastPathComponent(exe_).c_str(),
                                             IN_CLOSE_WRITE | IN_MOVED_TO | IN_ATTRIB) < 0)
     LOG_ERROR("{}", posixError(errno, "can't watch " + exe_));
@@ -29,7 +29,7 @@ MonitorExeWatcher::MonitorExeWatcher(MainQueue& queue, MainQueue& requests, std:
 void MonitorExeWatcher::watch() {
   events_.async_wait(events_.wait_read, [this](boost::system::error_code error) {
     if (error) return;
-    // What belongs together comes within a moment.
+    // The events of one installation come within a moment: wait for all of them.
     queue_.after(std::chrono::milliseconds(200), [this] {
       alignas(inotify_event) char buffer[4096];
       bool isOurs = false;

@@ -10,8 +10,8 @@
 
 namespace kiv {
 
-// Tells once when the running program's file was replaced by another version. Lives on the queue; the new program is
-// asked for its version on the other one, since that may take a while.
+// Tells once when the running program's file was replaced by another version. Lives on `queue`; asks the new program
+// for its version on `requests`, since that may take a while.
 class MonitorExeWatcher final {
  public:
   static constexpr std::string_view errorDomain = "MonitorExeWatcherErrorDomain";

@@ -28,7 +28,7 @@ TEST(MonitorExeWatcherTest, TellsOfAnotherVersionOnly) {
 
   install("7.1");
   while (!contentsOfFile(asked)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  requests.runAndWait([] {});  // the answer has been judged
+  requests.runAndWait([] {});  // waits until the version was compared
   queue.runAndWait([] {});
   EXPECT_EQ(change.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
   install("7.2");

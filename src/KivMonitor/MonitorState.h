@@ -21,7 +21,7 @@ struct BackupMenuItem {
   std::optional<std::string> status, secondLine;  // absent: not shown
   bool canStop = false;                           // "Stop" in place of "Back Up Now"
   Sign sign = Sign::none;
-  double progress = 0;  // of a running backup, 0 to 1; 0 as long as nobody knows
+  double progress = 0;  // of a running backup, 0 to 1; 0 while it is unknown
 
   bool operator==(const BackupMenuItem&) const = default;
 };
@@ -35,13 +35,13 @@ struct MonitorState {
   int64_t defaultPauseMinutes = 120;  // what the pause dialog begins with
   std::vector<BackupMenuItem> plans;
   std::string line;                     // in the place of the plans: why there are none
-  bool lineAsksForAppPassword = false;  // a click on the line opens that dialog
+  bool lineAsksForAppPassword = false;  // a click on the line opens the dialog for the app password
 
   bool operator==(const MonitorState&) const = default;
 };
 
 struct MonitorNotification {
-  std::string identifier;  // takes the place of an earlier one with the same
+  std::string identifier;  // replaces an earlier notification with the same identifier
   std::string title, body;
   std::string_view icon = "Monitor";         // or "MonitorWarning"
   std::optional<std::string> updateVersion;  // a click opens the update window, else the desktop application
@@ -54,11 +54,12 @@ struct MonitorDesktop {
   std::function<void(const MonitorNotification&)> notify;
   std::function<void(const Error&)> alert;                     // a command failed
   std::function<void(const std::string& version)> showUpdate;  // the update window
-  std::function<void()> openKiv;                               // the desktop application, without an alert
+  std::function<void()> openKiv;                               // opens the desktop application; no alert on failure
   std::function<void()> quit;                                  // the program was replaced: end with status 0
 
-  // The keychain's item. Called on a thread that may wait, before each attempt to connect: every three seconds while
-  // the agent can't be reached. -2: there is none.
+  // Read and write the app password in the person's keychain, on a thread that may wait. appPassword is called before
+  // each attempt to connect, every three seconds while the agent can't be reached. It fails with -2 if there is no such
+  // item.
   std::function<Result<std::string>()> appPassword;
   std::function<Result<>(const std::string& password)> setAppPassword;
 };

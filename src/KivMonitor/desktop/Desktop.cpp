@@ -30,7 +30,7 @@ Desktop::Desktop()
       notifications_([this](const MonitorNotification& notification) { notificationClicked(notification); }) {
   connect(&menu_, &QMenu::aboutToShow, this, [this] { monitor_->menuWillOpen(); });
   connect(&menu_, &QMenu::aboutToHide, this, &Desktop::drawMenu, Qt::QueuedConnection);
-  // At login the panel often comes later than its icons.
+  // At login the panel often starts later than the monitor, so the monitor keeps looking for it.
   connect(&panelTimer_, &QTimer::timeout, this, &Desktop::showIconOrWindow);
   panelTimer_.start(10s);
   monitor_ = std::make_unique<Monitor>(callbacks());
@@ -83,7 +83,7 @@ void Desktop::draw(const MonitorState& state) {
   if (isFirst) makeIcon();
   if (isFirst || state.icon != before.icon) icon_->setIcon(statusImage(state.icon));
   before.icon = state.icon;
-  if (!isFirst && state == before) return;  // it only moves
+  if (!isFirst && state == before) return;  // only the icon moves
 
   icon_->setVisible(state.iconIsShown);
   drawMenu();

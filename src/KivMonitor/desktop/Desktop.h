@@ -36,7 +36,7 @@ class Desktop final : public QObject {
   std::unique_ptr<QSystemTrayIcon> icon_;
   UserNotifications notifications_;
   QTimer panelTimer_;
-  std::unique_ptr<Monitor> monitor_;  // last: it calls the others until its end
+  std::unique_ptr<Monitor> monitor_;  // declared last, so that it ends first: until then it calls the others
 };
 
 }  // namespace kiv

@@ -27,7 +27,7 @@ namespace {
 
 constexpr int kMostMinutes = 365 * 24 * 60;
 
-// None when such a dialog is open already.
+// Null when a dialog with this title is open already; that one comes to the front.
 QDialog* newDialog(const QString& title) {
   for (QWidget* const open : QApplication::topLevelWidgets())
     if (open->isVisible() && open->objectName() == title) {
@@ -51,10 +51,10 @@ void showFront(QDialog* dialog) {
   dialog->activateWindow();
 }
 
-// For what the agent answers. Success closes the dialog, unless it stands for the end of the program; a failure is
-// shown and leaves it open, without what it had put above itself.
+// Handles the agent's answer. Success closes the dialog; with a progress dialog `above` it, success means that the
+// program is about to end, and both stay. A failure closes `above`, and is shown over the dialog.
 Monitor::Done answered(QDialog* dialog, QDialog* above = nullptr) {
-  dialog->setEnabled(above);  // what lies above takes the clicks
+  dialog->setEnabled(above);  // a dialog above takes the clicks anyway
   return [=, dialog = QPointer(dialog)](const Result<>& result) {
     QMetaObject::invokeMethod(qApp, [=] {
       if (!dialog) return;
@@ -82,7 +82,7 @@ QPushButton* addButtons(QDialog* dialog, const char* text, std::function<void(Mo
   return ok;
 }
 
-// Loading must not keep the program from ending for long.
+// The time-out is short, because loading keeps the program from ending.
 void loadReleaseNotes(QTextBrowser* notes) {
   QThreadPool::globalInstance()->start([notes = QPointer(notes)] {
     WriteBuffer page;
@@ -122,7 +122,7 @@ void showPauseDialog(int64_t minutes, std::function<void(int64_t, Monitor::Done)
     ok->setEnabled(chosen > 0);
   };
   QObject::connect(field, &QSpinBox::valueChanged, dialog, draw);
-  auto* const timer = new QTimer(dialog);  // time goes on
+  auto* const timer = new QTimer(dialog);  // the end of the pause moves on with the clock
   QObject::connect(timer, &QTimer::timeout, dialog, draw);
   timer->start(1000);
   draw();

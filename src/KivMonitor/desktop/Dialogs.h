@@ -8,8 +8,8 @@
 #include "KivMonitor/Monitor.h"
 
 // The monitor's dialogs. Each lies above other windows, frees itself when it is closed, and comes to the front instead
-// of opening a second time. What a person confirms is asked of the agent; the dialog stays, with the error, when that
-// fails.
+// of opening a second time. Confirming one sends a request to the agent; if that fails, the dialog stays and shows the
+// error.
 namespace kiv {
 
 void showPauseDialog(int64_t minutes, std::function<void(int64_t minutes, Monitor::Done)> pause);

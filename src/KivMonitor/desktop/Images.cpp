@@ -8,7 +8,7 @@ namespace {
 
 constexpr QColor kRunning(53, 132, 196), kErrors(217, 130, 43), kFine(76, 154, 98);
 
-// All are drawn on a grid of 16 by 16.
+// All images are drawn on a grid of 16 by 16.
 void drawExclamationMark(QPainter& painter) {
   painter.setPen(Qt::NoPen);
   painter.setBrush(Qt::white);

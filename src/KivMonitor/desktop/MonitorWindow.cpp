@@ -78,7 +78,7 @@ class MonitorWindow::Row final : public QWidget {
 
 MonitorWindow::MonitorWindow(Commands commands) : commands_(std::move(commands)) {
   setWindowTitle("Kiv");
-  setAttribute(Qt::WA_ShowWithoutActivating);  // it comes by itself, and somebody may be typing
+  setAttribute(Qt::WA_ShowWithoutActivating);  // the window opens by itself, while somebody may be typing
   const auto button = [this](const char* text, const std::function<void()>& command) {
     auto* const made = newButton(text, this);
     connect(made, &QPushButton::clicked, command);

@@ -17,7 +17,7 @@ QPalette paletteWithReadableLines() {
                                        mix(text.blueF(), background.blueF()));
   for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
     palette.setColor(QPalette::Disabled, role, soft);
-  palette.setColor(QPalette::Light, Qt::transparent);  // of a shadow, which blurs them
+  palette.setColor(QPalette::Light, Qt::transparent);  // no shadow, which would blur these lines
   return palette;
 }
 
@@ -44,7 +44,7 @@ void StatusMenu::draw(const MonitorState& state, bool canOpenKiv, bool isDrawnBy
   line_->setEnabled(state.lineAsksForAppPassword);
   line_->setText(text(state.line));
 
-  // An entry never passes on to another plan: somebody may be about to click it.
+  // An entry is never used again for another plan: somebody may be about to click it.
   const auto belongs = [](const Entry& entry, const BackupMenuItem& item) { return entry.planDbId == item.planDbId; };
   if (!std::ranges::equal(entries_, state.plans, belongs)) {
     entries_.clear();

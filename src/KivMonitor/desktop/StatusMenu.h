@@ -30,7 +30,7 @@ class StatusMenu final : public QMenu {
   std::vector<Entry> entries_;
 };
 
-// What a plan has in the menu. Goes with the menu, or when its plan does.
+// The items of one plan in the menu. Destroying them takes them out of it.
 struct StatusMenu::Entry {
   int64_t planDbId;
   std::unique_ptr<QAction> separator;

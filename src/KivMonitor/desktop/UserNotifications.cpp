@@ -22,7 +22,7 @@ static QDBusArgument& operator<<(QDBusArgument& argument, const QImage& image) {
 }
 static const QDBusArgument& operator>>(const QDBusArgument& argument, QImage&) {
   return argument;
-}  // never comes
+}  // the service never sends an image
 
 namespace kiv {
 namespace {
@@ -46,7 +46,7 @@ void UserNotifications::deliver(const MonitorNotification& notification, bool ca
   auto call = QDBusMessage::createMethodCall(kService, kPath, kService, "Notify");
   call << KivMonitorConstants::appName << (earlier == shown_.end() ? 0U : earlier->first) << QString()
        << QString::fromStdString(notification.title)
-       << QString::fromStdString(notification.body).toHtmlEscaped()  // it is read as markup
+       << QString::fromStdString(notification.body).toHtmlEscaped()  // the service reads this text as markup
        << (canBeClicked ? QStringList{"default", "Open"} : QStringList()) << QVariantMap{{"image-data", image}} << -1;
   auto* const watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), this);
   connect(watcher, &QDBusPendingCallWatcher::finished, [this, notification, watcher] {

@@ -13,7 +13,7 @@ class UserNotifications final : public QObject {
   Q_OBJECT
 
  public:
-  // The function gets the notification that was clicked, if it can be.
+  // `clicked` gets the notification that the person has clicked.
   explicit UserNotifications(std::function<void(const MonitorNotification&)> clicked);
 
   void deliver(const MonitorNotification& notification, bool canBeClicked);

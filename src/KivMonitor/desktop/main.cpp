@@ -18,9 +18,9 @@ namespace {
 
 constexpr const char* kUsage = "usage: KivMonitor [--version]\n"
                                "Shows in the panel how the backups go, until the desktop ends.\n";
-constexpr int kIsRunningAlready = 3;  // kivmonitor.service knows it
+constexpr int kIsRunningAlready = 3;  // kivmonitor.service relies on this number
 
-// One for each desktop of a person, and agent: a service may start the monitor, and the desktop's own list, too.
+// One lock for each desktop and agent: both a service and the desktop's autostart list may start the monitor.
 QString lockPath() {
   QString desktop = qEnvironmentVariable("DISPLAY", qEnvironmentVariable("WAYLAND_DISPLAY"));
   desktop.remove(QRegularExpression("\\.\\d+$")).replace('/', '-');  // ":0.0" is ":0"
@@ -38,7 +38,7 @@ int main(int argc, char** argv) {
   if (option == "--help") return std::fputs(kUsage, stdout) < 0;
   std::signal(SIGPIPE, SIG_IGN);
 
-  QApplication application(argc, argv);  // takes its own arguments, as a session that is restored gives them
+  QApplication application(argc, argv);  // takes Qt's own arguments out, which a restored session adds
   if (argc > 1) {
     std::fputs(kUsage, stderr);
     return 1;
