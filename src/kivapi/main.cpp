@@ -24,12 +24,12 @@ constexpr const char* kUsage =
 Result<std::string> reply(const std::string& method, const std::string& path, std::string body) {
   if (body == "-") body = textOf(TRY(FDInputStream(STDIN_FILENO, "standard input").slurp()));
   const char* password = std::getenv("KIV_PASSWORD");
-  // All calls of one user are those of one client, which may ask for the results of a search.
+  // All calls of a user count as one client's, so that a later call can get the results of a search.
   const std::string client = fmt::format("kivapi {}", ::getuid());
   const auto api = TRY(KivAgentAPI::create(client, password ? password : settings::kDefaultAppPassword));
   if (body != "{}") TRY(api.requireSecretKey());
   const Bytes reply = TRY(api.executeRequest(path, method, body));
-  const auto json = json::parse(reply);  // an activity's log is none
+  const auto json = json::parse(reply);  // an activity's log is not JSON
   return json ? json::writeIndented(*json) + '\n' : std::string(textOf(reply));
 }
 

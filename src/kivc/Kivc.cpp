@@ -207,7 +207,7 @@ Result<std::string> Kivc::setGroup() {
   return "computer assigned to group; it will take effect at the next sync\n";
 }
 
-// --- What they share ---
+// --- What the commands share ---
 
 Result<KivAgentAPI*> Kivc::api() {
   if (!api_) api_ = TRY(KivAgentAPI::create(stringWithRandomUUID(), appPassword_, constants_));
@@ -219,7 +219,7 @@ Result<std::string> Kivc::argument(std::string_view name) const {
   return args_[1];
 }
 
-// Nobody is left to be told when this fails.
+// A failure is ignored: there is nowhere left to report it.
 void Kivc::note(const std::string& text) const {
   (void)write(text + '\n', err_);
 }

@@ -22,7 +22,7 @@ class Kivc final {
   int run();  // the exit status
 
  private:
-  // What a command answers is its output.
+  // Each command returns its output.
   Result<std::string> execute();
   Result<std::string> doExecute();
   Result<std::string> setAppPassword();

@@ -179,7 +179,7 @@ TEST_F(KivcTest, FailsWhenItsOutputIsLost) {
   std::FILE* full = std::fopen("/dev/full", "w");
   std::setvbuf(full, nullptr, _IONBF, 0);  // as standard error is
   EXPECT_EQ(Kivc({"listBackupPlans"}, agent.constants(), full, full).run(), 1);
-  EXPECT_EQ(Kivc({"stats", "extra"}, agent.constants(), stdout, full).run(), 0);  // which only notes are lost
+  EXPECT_EQ(Kivc({"stats", "extra"}, agent.constants(), stdout, full).run(), 0);  // only a note is lost
   std::fclose(full);
 }
 

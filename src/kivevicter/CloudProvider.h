@@ -25,7 +25,7 @@ class CloudProvider {
   virtual bool hasManagerForDomain(const std::string& domain) = 0;
   virtual Result<> evictItem(const std::string& domain, const std::string& identifier) = 0;
   virtual bool isUbiquitousItem(const std::string& path) = 0;
-  virtual Result<bool> evictUbiquitousItem(const std::string& path) = 0;  // false: it didn't, and says not why
+  virtual Result<bool> evictUbiquitousItem(const std::string& path) = 0;  // false: not evicted, and no reason given
 };
 
 }  // namespace kiv

@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// Gives back the space of files that have their contents in a cloud, too. Used by one thread.
+// Frees the disk space of files whose contents are in a cloud, too. Used by one thread.
 class ICloudFileEvictor final {
  public:
   using Sleep = std::function<void(std::chrono::seconds)>;
@@ -19,8 +19,7 @@ class ICloudFileEvictor final {
       CloudProvider& provider, Sleep sleep = [](auto time) { std::this_thread::sleep_for(time); })
       : provider_(provider), sleep_(std::move(sleep)) {}
 
-  // A file that belongs to no cloud is left as it is, which is no error. One that is busy is tried again, for half a
-  // minute.
+  // A file that belongs to no cloud is left as it is, which is no error. A busy file is tried again, for half a minute.
   Result<> evictPathSynchronously(const std::string& path);
 
   static bool isTransientBusyError(const Error& error);

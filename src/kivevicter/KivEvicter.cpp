@@ -18,7 +18,7 @@ Result<> becomeUser(uid_t uid) {
   errno = 0;
   const passwd* user = ::getpwuid(uid);
   if (!user) return fail(posixError(errno ? errno : EINVAL, "setuid"));
-  // The groups first: later there is no right to.
+  // The groups first: the new user has no right to change them.
   if (::initgroups(user->pw_name, user->pw_gid) != 0 || ::setgid(user->pw_gid) != 0 || ::setuid(uid) != 0)
     return fail(posixError(errno, "setuid"));
   return {};

@@ -9,8 +9,8 @@
 
 namespace kiv {
 
-// The program kivevicter: does what the agent says on standard input, as the user it says. KivEvicterProtocol.h has the
-// words.
+// The program kivevicter: carries out the agent's commands from standard input, with the rights of the user that the
+// agent names. KivEvicterProtocol.h describes the commands.
 class KivEvicter final {
  public:
   explicit KivEvicter(CloudProvider& provider) : evictor_(provider) {}

@@ -8,7 +8,7 @@
 //   command   its number (UInt32) and its arguments; one at a time
 //   reply     true (BooleanIO), or false and an error (NSErrorIO)
 //
-// A start that succeeds has no reply. One that fails is answered like a command, and is the end.
+// A start that succeeds has no reply. A start that fails is answered like a command, and ends the program.
 namespace kiv::evicter {
 
 enum Command : uint32_t {

@@ -132,7 +132,8 @@ class Files {
   int32_t last_ = 0;
 };
 
-// Ends when the agent does, and after a request that it can't read: nobody knows where the next one begins.
+// Ends when the agent does, and after a request that can't be read, because then nobody knows where the next one
+// begins.
 Result<> serve() {
   FDInputStream requests(STDIN_FILENO, "requests");
   SimpleBufferedInputStream in(requests);
