@@ -11,11 +11,11 @@
 
 namespace kiv {
 
-// Keeps the errors of activities, for clients to list. The agent's database does.
+// Keeps the errors of activities, for clients to list. The agent's database implements this.
 class ActivityErrorStore {
  public:
   virtual ~ActivityErrorStore() = default;
-  // All of them or none.
+  // Stores all of them or none.
   virtual Result<> insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) = 0;
 };
 
@@ -39,7 +39,7 @@ class ActivityErrorRecorder final {
   ActivityErrorStore& store_;
   const std::string activityUUID_;
 
-  std::mutex mutex_;  // guards the two below
+  std::mutex mutex_;  // guards recorded_ and missingContents_
   std::vector<ActivityError> recorded_;
   std::map<std::optional<std::string>, ActivityError> missingContents_;  // by backup folder
 };

@@ -20,7 +20,7 @@ class ActivityJob final : public Stoppable {
   // Fills in what only the job itself knows: the message and the counts.
   using Describe = std::function<void(Activity&)>;
 
-  // The activity as the agent has stored it. The domain is that of a stop.
+  // `activity` is as the agent has stored it. `errorDomain` is the domain of the error that a stop causes.
   ActivityJob(ActivityLogger::Job kind, Activity activity, std::string_view errorDomain, JobHost& host,
               Describe describe);
 
@@ -44,13 +44,13 @@ class ActivityJob final : public Stoppable {
   const Describe describe_;
   ActivityErrorRecorder errorRecorder_;
 
-  mutable std::mutex mutex_;  // guards the four below
+  mutable std::mutex mutex_;  // guards errors_, errorCount_, abortReason_ and finishedDate_
   std::vector<Error> errors_;
   uint64_t errorCount_ = 0;
   std::optional<std::string> abortReason_;
   std::optional<Date> finishedDate_;
 
-  std::jthread reporter_;  // ends first
+  std::jthread reporter_;  // declared last, so that it ends first
 };
 
 }  // namespace kiv

@@ -35,7 +35,7 @@ class ActivityLogger final {
   const std::string& localLogPath() const { return localLogPath_; }
   const std::string& remoteLogDir() const { return remoteLogDir_; }
 
-  // Stores the pages that are new or have grown. No encryptor and decryptor for a set that is not encrypted.
+  // Stores the pages that are new or have grown. Both cryptors are null for a set that is not encrypted.
   Result<> saveToStorageLocationFS(const StorageLocationFS& slfs, std::optional<Date> retainUntil,
                                    const Decryptor* decryptor, const Encryptor* encryptor) const;
 
@@ -46,7 +46,7 @@ class ActivityLogger final {
 
   std::mutex mutex_;                      // guards all below, and keeps lines in order
   std::optional<FileOutputStream> file_;  // open since the first line
-  int64_t second_ = -1;                   // that dateText_ stands for
+  int64_t second_ = -1;                   // the second that dateText_ shows
   std::string dateText_;
 };
 

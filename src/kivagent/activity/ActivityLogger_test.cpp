@@ -94,7 +94,7 @@ TEST_F(ActivityLoggerTest, StoresPagesAndLaterOnlyWhatIsNew) {
     stored.insert(stored.end(), text.begin(), text.end());
   }
   EXPECT_TRUE(stored == contentsOfFile(logger_.localLogPath()).value());
-  // The same keys, so the same first bytes behind the HMAC.
+  // Both pages have the same keys, and so the same first bytes behind the HMAC.
   EXPECT_TRUE(
       std::ranges::equal(ByteView(fs_->files[page(0)]).subspan(36, 80), ByteView(fs_->files[page(1)]).subspan(36, 80)));
 }

@@ -50,7 +50,7 @@ Activity activityFromRow(const Statement& row) {
                            a.abortReason, a.backupSetUUID, a.backupPlanDbId, a.storageLocationDbId, a.activityLogPath,
                            a.remoteActivityLogDir, a.errorCount, a.restoreFromDate, a.selectedKeys, a.restoreOption,
                            a.restoreDestination, a.pauseReason);
-  // Earlier versions kept the whole record that was restored from, where its date is enough.
+  // Earlier versions stored the whole record that was restored. Only its date is needed.
   for (const char* name : {"snapshot_json", "backup_record_json", "kiv5_commit_json"}) {
     const auto text = row.optionalText(column++);
     if (!text) continue;

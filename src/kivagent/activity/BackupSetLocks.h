@@ -11,8 +11,8 @@
 
 namespace kiv {
 
-// Sees to it that only one job at a time changes a backup set: what one is storing, another would remove as
-// unreferenced. The agent has one of these; any thread may use it. Those that only read take no lease.
+// Lets only one job at a time change a backup set: else one would remove as unreferenced what another is storing. Jobs
+// that only read take no lease. The agent has one of these; any thread may use it.
 class BackupSetLocks final {
  public:
   using Key = std::pair<int64_t, std::string>;  // storage location and backup set
@@ -34,7 +34,7 @@ class BackupSetLocks final {
 
   // Null while another job has the set.
   std::unique_ptr<Lease> tryLease(int64_t storageLocationDbId, const std::string& backupSetUUID) {
-    Key key(storageLocationDbId, lowercase(backupSetUUID));  // some locations find it in either case
+    Key key(storageLocationDbId, lowercase(backupSetUUID));  // some locations don't distinguish case
     const std::lock_guard lock(mutex_);
     if (!leased_.insert(key).second) return nullptr;
     return std::make_unique<Lease>(*this, std::move(key));

@@ -5,8 +5,8 @@
 
 namespace kiv {
 
-// Hears of the jobs that clients follow, and keeps their errors. Called from any thread; nobody waits for what is done
-// about an activity.
+// Hears of the jobs that clients follow, and keeps their errors. Called from any thread. A job doesn't wait for what
+// the host does about an activity.
 class JobHost : public ActivityErrorStore {
  public:
   virtual void activityDidChange(const Activity& activity) = 0;  // the last one has a finishedDate

@@ -8,7 +8,7 @@ namespace kiv {
 
 Result<> JobManager::startJob(const std::string& activityUUID, std::unique_ptr<ManagedJob> job) {
   std::unique_lock lock(mutex_);
-  running_.remove_if([](const Running& running) { return !running.job; });  // the thread of such a one is at its end
+  running_.remove_if([](const Running& running) { return !running.job; });  // these have ended; their threads soon do
   Result<> checked;
   for (const Running& running : running_)
     if (checked && !running.activityUUID.empty()) checked = job->checkDiffersFrom(*running.job);

@@ -15,13 +15,13 @@ class ManagedJob {
  public:
   virtual ~ManagedJob() = default;
   virtual void run() = 0;
-  virtual void requestStop(const std::string& reason) = 0;  // any thread, as below; also before it runs
-  // An error when the other job, which runs already, does the same as this one.
+  virtual void requestStop(const std::string& reason) = 0;  // from any thread, even before run()
+  // Fails when the other job, which runs already, does the same as this one.
   virtual Result<> checkDiffersFrom(const ManagedJob& /*other*/) const { return {}; }
 };
 
 // Jobs that are running. The agent has one of these for restores, and one for all work on whole backup sets; it ends
-// when all of them have ended. Any thread but theirs.
+// when all of them have ended. To be used by any thread but those of its jobs.
 class JobManager final {
  public:
   ~JobManager() { stopAllJobs("The agent has ended"); }
@@ -42,7 +42,7 @@ class JobManager final {
   };
 
   mutable std::mutex mutex_;    // guards the list
-  std::list<Running> running_;  // goes first: the threads use the lock
+  std::list<Running> running_;  // declared last, so that its threads end while the mutex is there
 };
 
 }  // namespace kiv

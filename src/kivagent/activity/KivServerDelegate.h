@@ -18,10 +18,10 @@ class KivServerDelegate {
  public:
   virtual ~KivServerDelegate() = default;
 
-  // Whether anybody listens. A plan's message costs a look into its index.
+  // Whether any client is connected. Ask first where a message is costly: a plan's takes a look into its index.
   virtual bool hasClients() const = 0;
 
-  // The plan's document with its stored size.
+  // `plan` is the plan's document with its stored size.
   void kivServerBackupPlanWasAdded(const Json& plan) { push("kivServerBackupPlanWasAdded", {{"backupPlan", plan}}); }
   void kivServerBackupPlanWasModified(const Json& plan) {
     push("kivServerBackupPlanWasModified", {{"backupPlan", plan}});
@@ -38,7 +38,7 @@ class KivServerDelegate {
   void kivServerActivityDidUpdate(const Activity& activity) {
     push("kivServerActivityDidUpdate", {{"activity", activity.toJSON()}});
   }
-  // Without the passwords.
+  // `config` must come without the passwords.
   void kivAgentConfigDidChange(const Json& config) { push("kivAgentConfigDidChange", {{"kivAgentConfig", config}}); }
   void kivServerCacheUsageReportSendDidFail(const std::string& errorMessage) {
     push("kivServerCacheUsageReportSendDidFail", {{"errorMessage", errorMessage}});

@@ -10,7 +10,8 @@ namespace kiv {
 
 NoBackupsAlerter::NoBackupsAlerter(ActiveBackupPlans activeBackupPlans, KivServerDelegate& delegate)
     : thread_([activeBackupPlans = std::move(activeBackupPlans), &delegate](std::stop_token stop) {
-        // Counted from the computer's start: a clock that is set right makes backups due, which need some time.
+        // The day is counted by the time since the computer's start: setting the clock right makes backups due, and
+        // these need some time before somebody is alerted.
         constexpr int64_t kDay = 86'400;
         int64_t last = -kDay;
         while (sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(30))) {

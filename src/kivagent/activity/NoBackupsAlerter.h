@@ -12,7 +12,7 @@ namespace kiv {
 // comes half a minute after the start.
 class NoBackupsAlerter final {
  public:
-  // Called on the alerter's own thread, for which its end waits.
+  // Called on the alerter's own thread, for which the destructor waits.
   using ActiveBackupPlans = std::function<Result<std::vector<BackupPlan>>()>;
   NoBackupsAlerter(ActiveBackupPlans activeBackupPlans, KivServerDelegate& delegate);
 

@@ -10,8 +10,8 @@
 
 namespace kiv {
 
-// The backup records that restores are reading. Who would delete one, or its backup set, asks first. The agent has one
-// of these; any thread may use it.
+// The backup records that restores are reading. Whatever deletes a record, or its backup set, must ask here first. The
+// agent has one of these; any thread may use it.
 class RecordsInUse final {
  public:
   // Storage location, backup set, and the record's relative path.
@@ -34,7 +34,7 @@ class RecordsInUse final {
     std::multiset<Key>::iterator entry_;
   };
 
-  // No restore that began earlier goes on.
+  // Restores that began before this date have ended with the agent that ran them.
   const Date createdDate = now();
 
   bool contains(const Key& key) const {

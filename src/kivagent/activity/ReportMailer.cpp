@@ -56,7 +56,7 @@ std::string logSection(const std::string& path) {
 
 // --- The message ---
 
-// For a header field or an address: a line break would begin something new.
+// Makes a text fit for a header field or an address, where a line break would begin a new one.
 std::string singleLine(std::string text) {
   std::ranges::replace_if(
       text, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == '\x7F'; }, ' ');
@@ -107,7 +107,7 @@ class Lines {
   std::unique_ptr<curl_slist, Free> list_;
 };
 
-// What was said, apart from the mail itself and from the client's part of the login: that is the password.
+// Records the connection, except for the mail itself and the client's part of the login, which holds the password.
 struct ConnectionLog {
   static int write(CURL*, curl_infotype type, char* data, size_t size, void* log) {
     static_cast<ConnectionLog*>(log)->add(type, {data, size});
@@ -208,7 +208,7 @@ Result<> ReportMailer::sendHTMLBody(const std::string& htmlBody, const std::stri
 
   ConnectionLog log;
   char reason[CURL_ERROR_SIZE] = "";
-  const std::unique_ptr<CURL, Free> handle(curl_easy_init());  // still says goodbye at its end
+  const std::unique_ptr<CURL, Free> handle(curl_easy_init());  // declared late: its cleanup still writes into the log
   CURL* const curl = handle.get();
 
   std::string security = setting("connectionSecurity");

@@ -171,7 +171,7 @@ TEST(ReportMailer, KeepsThePasswordOutOfEveryLog) {
 }
 
 TEST(ReportMailer, RefusesWhatItCannotSend) {
-  // The service, for those whose mail goes through it.
+  // Stands in for the maker's service, which some plans send their mail through.
   const auto refuse = [](const std::string&, const std::string& subject) { return fail("Test", -1, subject); };
   const std::pair<Json, const char*> cases[] = {
       {{{"toAddress", " ; "}}, "missing to-address for email report"},

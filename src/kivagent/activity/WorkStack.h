@@ -11,11 +11,11 @@
 
 namespace kiv {
 
-// What the workers of a job have still to do. The newest comes first: so folders are walked depth first, and there is
-// never much. Any thread.
+// What the workers of a job have still to do, newest item first: folders are walked depth first, so that the stack
+// stays small. Any thread.
 //
-// Workers may have a stack each. Whoever runs out of work takes the oldest of another: so each is in a part of its own,
-// where it alone needs what lies together.
+// Workers may have a stack each. A worker without work takes the oldest item of another's stack. This keeps each worker
+// in a part of its own, so that what is stored close together is needed by one worker only.
 template <class Item>
 class WorkStack final {
  public:
@@ -36,7 +36,7 @@ class WorkStack final {
     }
     changed_.notify_all();
   }
-  // For whoever finds nothing else to do.
+  // Adds an item for a worker that has nothing else to do.
   void pushLast(Item item) {
     {
       const std::lock_guard lock(mutex_);
@@ -49,7 +49,7 @@ class WorkStack final {
   std::optional<Item> pop(const std::stop_token& stop, size_t worker = 0) {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, stop, [&] { return isFinished_ || !std::ranges::all_of(stacks_, &Stack::empty); });
-    // After a stop the work may go on, so that what is there must stay.
+    // Items stay after a stop, because the work may go on.
     if (stop.stop_requested() || isFinished_) return std::nullopt;
     if (Stack& own = stacks_[worker]; !own.empty()) {
       std::optional<Item> item(std::move(own.back()));
@@ -81,7 +81,7 @@ class WorkStack final {
  private:
   using Stack = std::deque<Item>;
 
-  std::mutex mutex_;  // guards the two below
+  std::mutex mutex_;  // guards stacks_ and isFinished_
   std::vector<Stack> stacks_;
   bool isFinished_ = false;
   std::condition_variable_any changed_, finished_;
