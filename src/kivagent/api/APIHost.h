@@ -12,7 +12,7 @@ class APIHost {
  public:
   virtual ~APIHost() = default;
 
-  // With the current key. Asked for every request and every new push channel.
+  // The current key of the API. Asked for at every request and every new push channel.
   virtual Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator() = 0;
 
   // Carries out a verified request, however long that takes. The route's table says what the answer is: nothing (null),

@@ -42,7 +42,7 @@ void LoopbackServer::start(int32_t port, std::function<void()> isListening, Serv
   serve_ = std::move(serve);
   port_ = port;
   auto ready = takePort();
-  if (ready && port == 0) ready = listen();  // nobody can have used it before
+  if (ready && port == 0) ready = listen();  // nobody can have signed anything for this port before
   if (!ready) {
     LOG_ERROR("{}; trying again until it succeeds", ready.error());
     std::fprintf(stderr, "%s; trying again until it succeeds\n", ready.error().description().c_str());
@@ -70,15 +70,15 @@ bool LoopbackServer::stop(std::chrono::nanoseconds limit, std::function<void()> 
 
 // --- The port ---
 
-// Until listen(), nobody can connect, and nobody else can listen there.
+// Binds the port: until listen(), no client can connect, and nobody else can listen there.
 Result<> LoopbackServer::takePort() {
   const tcp::endpoint endpoint(asio::ip::address_v4::loopback(), static_cast<uint16_t>(port_));
   boost::system::error_code error;
   acceptor_.open(endpoint.protocol(), error);
-  // What is left of the connections of an agent that was killed doesn't hold the port.
+  // With reuse_address, the remains of a killed agent's connections don't hold the port.
   if (!error) acceptor_.set_option(tcp::acceptor::reuse_address(true), error);
   if (!error) acceptor_.bind(endpoint, error);
-  // With it, others could take the port, too, as long as nobody listens.
+  // Left on, reuse_address would let others take the port, too, as long as nobody listens.
   if (!error) acceptor_.set_option(tcp::acceptor::reuse_address(false), error);
   return closedOn(error);
 }
@@ -104,7 +104,7 @@ Result<> LoopbackServer::closedOn(const boost::system::error_code& error) {
 int64_t LoopbackServer::listeningSince() const {
   const auto since = listeningSince_.load();
   if (since == since.max()) return INT64_MAX;
-  // The two clocks don't run quite alike: to the nearest second.
+  // Rounded to the nearest second, because the two clocks don't run quite alike.
   return wholeSecondsSince1970(now() - (std::chrono::steady_clock::now() - since) + std::chrono::milliseconds(500));
 }
 
@@ -120,7 +120,7 @@ asio::awaitable<void> LoopbackServer::acceptConnections() {
       co_await waitFor(2 * kSecond);
       continue;
     }
-    // Requests are dated by the second. From the next one on, they can't have been signed for somebody else.
+    // Requests are dated by the second. Those dated from the next second on can't have been signed for somebody else.
     co_await waitFor(kSecond - now().time_since_epoch() % kSecond);
     if (!isStopping_ && listen()) LOG_INFO("listening on port {}", port_);
   }
@@ -129,7 +129,7 @@ asio::awaitable<void> LoopbackServer::acceptConnections() {
     if (!error) {
       asio::co_spawn(context_, serve_(std::move(socket)), logException);
     } else if (!isStopping_) {
-      // Out of descriptors, most likely: it would fail at once again.
+      // Most likely there are no descriptors left: without a pause it would fail again at once.
       LOG_WARN("could not accept a connection: {}", error.message());
       co_await waitFor(kSecond / 10);
     }
@@ -171,7 +171,7 @@ void LoopbackServer::Stranger::wasRefused(const Error& error) {
   });
 }
 
-// Its connection ends when the thread comes to it.
+// The stranger's connection ends when the thread comes to it.
 void LoopbackServer::closeStranger(std::vector<Stranger*>::iterator stranger) {
   (*stranger)->stream_.close();
   strangers_.erase(stranger);

@@ -18,7 +18,7 @@
 
 namespace kiv {
 
-// For what a connection waits for: errors come as values, not as exceptions.
+// Makes co_await give errors as values, not as exceptions.
 inline constexpr auto kResult = boost::asio::as_tuple(boost::asio::use_awaitable);
 
 // Accepts connections on 127.0.0.1 and carries them, all on one thread of its own. A port that is taken is tried again
@@ -28,18 +28,19 @@ inline constexpr auto kResult = boost::asio::as_tuple(boost::asio::use_awaitable
 // and strangers get little: a few descriptors, and some memory for all of them together.
 class LoopbackServer final {
  public:
-  // Each connection has one, from its beginning to its proof. On the server's thread.
+  // Stands for a connection until it has proved that it knows the key. On the server's thread.
   class Stranger {
    public:
-    // The oldest stranger gives way when there are too many.
+    // Closes the oldest stranger when there are too many.
     Stranger(LoopbackServer& server, boost::beast::tcp_stream& stream);
     ~Stranger();
     Stranger(const Stranger&) = delete;
     Stranger& operator=(const Stranger&) = delete;
 
-    // Before it is read. When all bodies together become too long, those of others give way, the longest first.
+    // To be called before a body is read. When the bodies of all strangers together become too long, others are closed,
+    // the longest body first.
     void willSend(uint64_t bodyLength);
-    // For the log, which gets one line a minute.
+    // Counts the refusal for the log, which gets one line a minute.
     void wasRefused(const Error& error);
 
    private:
@@ -55,14 +56,14 @@ class LoopbackServer final {
   LoopbackServer() : acceptor_(context_), pause_(context_), logPause_(context_) {}
   ~LoopbackServer();
 
-  // Once. Port 0: any that is free. `isListening` is called when the first client can connect.
+  // To be called once. Port 0: any that is free. `isListening` is called when the first client can connect.
   void start(int32_t port, std::function<void()> isListening, Serve serve);
   int32_t port() const { return port_; }
-  // In whole seconds since 1970, by the clock of now. What a client signed earlier was meant for whoever had the port
-  // then, and may have been collected there. Any thread.
+  // When the server began to listen: in whole seconds since 1970, by the present clock. What a client signed earlier
+  // was meant for whoever had the port then, and may have been collected there. Any thread.
   int64_t listeningSince() const;
-  // Accepts no more, and waits for the end of all connections. Those of strangers it closes, others the function can
-  // hasten. Answers whether all have ended.
+  // Accepts no more connections, closes those of strangers, and waits for the end of the others, which `endConnections`
+  // can hasten. Returns whether all have ended within the limit.
   bool stop(std::chrono::nanoseconds limit, std::function<void()> endConnections);
 
   void cutOff();  // ends at once, with all connections that are still there
@@ -73,12 +74,12 @@ class LoopbackServer final {
  private:
   Result<> takePort();
   Result<> listen();
-  Result<> closedOn(const boost::system::error_code& error);  // hands it on
+  Result<> closedOn(const boost::system::error_code& error);  // closes the acceptor after an error, and hands it on
   boost::asio::awaitable<void> waitFor(std::chrono::nanoseconds time);
   boost::asio::awaitable<void> acceptConnections();
   void closeStranger(std::vector<Stranger*>::iterator stranger);
 
-  // The oldest first. On the server's thread. Before the context, whose end is that of the last connections.
+  // Oldest first. On the server's thread. Declared before the context, because the last connections end with that.
   std::vector<Stranger*> strangers_;
   boost::asio::io_context context_{1};
   // On the server's thread:
@@ -88,7 +89,7 @@ class LoopbackServer final {
   bool isStopping_ = false;
 
   int32_t port_ = 0;
-  // The beginning of the second in which it began to listen.
+  // The beginning of the second in which the server began to listen.
   std::atomic<std::chrono::steady_clock::time_point> listeningSince_ = std::chrono::steady_clock::time_point::max();
   Serve serve_;
   std::function<void()> isListening_;

@@ -24,7 +24,7 @@ inline bool truth(const Json& parameters, std::string_view key) {
   return json::truth(parameters, key).value();
 }
 
-// None for a negative one.
+// A negative limit means none.
 inline std::optional<int64_t> limit(const Json& parameters) {
   const auto limit = json::integer(parameters, "limit");
   return limit && *limit >= 0 ? limit : std::nullopt;
@@ -52,7 +52,7 @@ Result<Json> reply(const Result<T>& result) {
     return toJSON(*result);
 }
 
-// An object with this one key; without it when there is no value, or no such thing.
+// An object with this one key, or an empty one when the value is missing or can't be found.
 template <class T>
 Result<Json> replyWith(const char* key, const Result<T>& value) {
   if (!value && !value.error().isNotFound()) return fail(value.error());

@@ -20,12 +20,12 @@ class RequestHandlers final : public APIHost {
 
  private:
   Result<Json> carryOut(const APICall& call);
-  // One for each group of routes, in a file of its own.
+  // One function for each group of routes, in a file of its own.
   Result<Json> carryOutSettings(Route route, const Json& parameters);
   Result<Json> carryOutPlans(Route route, const Json& parameters);
   Result<Json> carryOutLocations(Route route, const Json& parameters);
   Result<Json> carryOutBackupSets(const APICall& call);
-  Result<Json> carryOutEarlier(Route route, const Json& parameters);  // versions, and the other product
+  Result<Json> carryOutEarlier(Route route, const Json& parameters);  // earlier versions, and the other product
   Result<Json> carryOutFolders(Route route, const Json& parameters);
   Result<Json> carryOutAccounts(Route route, const Json& parameters);
 

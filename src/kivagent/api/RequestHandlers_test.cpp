@@ -139,7 +139,7 @@ TEST_F(RequestHandlersTest, malformed_requests_of_every_route_get_an_error) {
     return oneOf(numbers);
   };
 
-  for (const RouteInfo& info : allRoutes() | std::views::reverse) {  // what deletes comes late
+  for (const RouteInfo& info : allRoutes() | std::views::reverse) {  // backwards, so that deletions come late
     APICall call{info.route};
     for (const RouteKey& key : info.keys) call.parameters[std::string(key.name)] = "1";
     const std::string uri = call.request().uri;

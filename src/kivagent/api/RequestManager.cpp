@@ -39,7 +39,7 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   if (server_.isStopping()) co_return;
   boost::beast::tcp_stream stream(std::move(socket));
   boost::beast::flat_buffer buffer;
-  buffer.reserve(65536);  // it is read in pieces of this size
+  buffer.reserve(65536);  // requests are read in pieces of this size
   http::request_parser<Body> parser;
   parser.body_limit(kBodyLimit);
   stream.expires_after(kReadLimit);
@@ -59,7 +59,7 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   Response response;
   const auto authenticator = checked ? verify(parser.get()) : fail(checked.error());
   if (authenticator) {
-    if (!stream.socket().is_open()) co_return;  // it had to give way
+    if (!stream.socket().is_open()) co_return;  // closed because there were too many strangers
     stranger.reset();
     asio::steady_timer answered(server_.context(), asio::steady_timer::time_point::max());
     const std::jthread thread([&] {
@@ -76,7 +76,8 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   stream.expires_after(kWriteLimit);
   if (const auto [error, _] = co_await http::async_write(stream, response, kResult); error) co_return;
 
-  // The client reads first: closing with bytes of its own on the way would take the answer from it.
+  // Waits until the client has read the answer: closing while bytes of the client are on the way would destroy the
+  // answer.
   boost::system::error_code error;
   stream.socket().shutdown(asio::socket_base::shutdown_send, error);
   stream.expires_after(kGoodbyeLimit);

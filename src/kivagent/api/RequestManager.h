@@ -25,8 +25,8 @@ class RequestManager final {
   int32_t port() const { return server_.port(); }
   int64_t listeningSince() const { return server_.listeningSince(); }
 
-  // Takes no more requests, and gives those that run time to end. Answers whether they have. If not, the program can
-  // only leave as it is: they still use the host.
+  // Takes no more requests, and gives those that run time to end. Returns whether they have. If not, the program must
+  // leave without destroying anything: they still use the host.
   bool stop(std::chrono::nanoseconds limit);
 
  private:
@@ -35,16 +35,17 @@ class RequestManager final {
   using Response = boost::beast::http::response<boost::beast::http::string_body>;
 
   boost::asio::awaitable<void> serve(LoopbackServer::Socket socket);
-  // Before the body is read.
+  // What can be checked before the body is read.
   Result<> checkHeaders(const Request& request) const;
-  // The answer is signed with the key that verified the request, which may change it.
+  // Returns the key that verified the request. The answer is signed with the same one, because the request may change
+  // it.
   Result<std::shared_ptr<const APIAuthenticator>> verify(const Request& request);
   static Response failure(const Error& error);
   Response respond(const Request& request, const APIAuthenticator& authenticator);
   Result<std::string> answer(const Request& request, const APIAuthenticator& authenticator);
 
   APIHost& host_;
-  LoopbackServer server_;  // last: its connections use the host
+  LoopbackServer server_;  // declared last: its connections use the host
 };
 
 }  // namespace kiv

@@ -113,10 +113,10 @@ TEST_F(RequestManagerTest, strangers_get_little) {
 
   for (int i = 0; i < 60; ++i) strangers.push_back(TestClient::connect(context, client.port));
   EXPECT_TRUE(client.call("POST", "/api/v1/login"));
-  EXPECT_EQ(closedCount(), 11);  // one more for the client
+  EXPECT_EQ(closedCount(), 11);  // ten are too many, and one gives way to the client
   EXPECT_TRUE(isClosed(strangers.front()));
 
-  // All but the key is known to everybody.
+  // Everybody knows all but the key, so strangers can send headers that pass.
   strangers.clear();
   auto request = TestClient{client.port, TestHost::keyOf(2)}.request("POST", "/api/v1/login", "{}");
   request.content_length(30 << 20);
@@ -129,7 +129,7 @@ TEST_F(RequestManagerTest, strangers_get_little) {
   while (closedCount() < 3) std::this_thread::sleep_for(1ms);
   EXPECT_EQ(closedCount(), 3);
 
-  // What can't be good is refused before its body has come.
+  // A request with wrong headers is refused before its body has come.
   request.set(apiheader::kSharedSecret, "x");
   boost::beast::http::request_serializer<boost::beast::http::string_body> serializer(request);
   auto socket = TestClient::connect(context, client.port);
@@ -151,7 +151,7 @@ TEST_F(RequestManagerTest, waiting_requests_hold_up_nobody) {
   EXPECT_TRUE(client.call("POST", "/api/v1/login"));
   EXPECT_EQ(waiting.wait_for(50ms), std::future_status::timeout);
 
-  // Stopping leaves alone what the agent is at, but not a client that says nothing.
+  // Stopping waits for what the agent works on, but not for a client that says nothing.
   boost::asio::io_context context;
   const auto silent = TestClient::connect(context, client.port);
   EXPECT_FALSE(manager.stop(50ms));
@@ -179,7 +179,7 @@ TEST(RequestManager, waits_for_a_port_that_is_taken) {
       std::this_thread::sleep_for(50ms);
     }
   EXPECT_TRUE(answered);
-  EXPECT_EQ(TestClient::errorOf(client.send(collected)).code(), -46);  // it was meant for the first
+  EXPECT_EQ(TestClient::errorOf(client.send(collected)).code(), -46);  // it was signed for the first agent
 }
 
 }  // namespace

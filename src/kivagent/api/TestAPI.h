@@ -7,7 +7,7 @@
 
 #include "kivagent/api/APIHost.h"
 
-// A host by script, and a client that can misbehave.
+// A host whose answers the test gives, and a client that can misbehave.
 namespace kiv {
 
 class TestHost final : public APIHost {
@@ -76,7 +76,7 @@ struct TestClient {
     return parser.release();
   }
 
-  // The decrypted answer of a good request; the error of another.
+  // The decrypted answer, or the error with which the request failed.
   Result<std::string> call(std::string_view method, std::string_view target, std::string_view body = "{}") const {
     const Response response = send(request(method, target, body));
     if (response.result_int() != 200) return fail(errorOf(response));

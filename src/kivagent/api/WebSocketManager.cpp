@@ -31,7 +31,7 @@ class WebSocketManager::Client : public std::enable_shared_from_this<Client> {
  public:
   explicit Client(beast::tcp_stream stream) : socket(std::move(stream)) {}
 
-  // False when the client doesn't read. It is cut off then.
+  // Returns false, and cuts the client off, when the client doesn't read.
   bool send(const std::shared_ptr<const std::string>& message) {
     waitingLength_ += message->size();
     if (waitingLength_ > kWaitingLimit) {
@@ -45,7 +45,7 @@ class WebSocketManager::Client : public std::enable_shared_from_this<Client> {
   }
 
   void close(const char* reason) {
-    // Nothing can follow a message that doesn't get through.
+    // The time is limited, because the end can't overtake a message that doesn't get through.
     auto limit = std::make_shared<asio::steady_timer>(socket.get_executor(), kCloseLimit);
     limit->async_wait([self = shared_from_this()](auto) { beast::get_lowest_layer(self->socket).close(); });
     socket.async_close({websocket::close_code::going_away, reason},
@@ -129,8 +129,8 @@ asio::awaitable<void> WebSocketManager::serve(LoopbackServer::Socket socket, API
   client->socket.set_option(websocket::stream_base::timeout{
       .handshake_timeout = kHandshakeLimit, .idle_timeout = websocket::stream_base::none(), .keep_alive_pings = false});
   client->socket.read_message_max(65536);
-  // At once, which a new connection always has room for: between the check of the key and this list there is no moment
-  // for disconnectAllWebSockets.
+  // Accepted without waiting, since a new connection always has room for the reply. So disconnectAllWebSockets can't
+  // run between the check of the key and the entry in clients_.
   boost::system::error_code error;
   client->socket.accept(request, error);
   if (error) co_return;

@@ -18,12 +18,13 @@ class WebSocketManager final : public KivServerDelegate {
  public:
   ~WebSocketManager() override;
 
-  // The signature of a handshake is also that of a GET request. So it counts only since the agent has both ports.
+  // The signature of a handshake would also do for a GET request. So it must be from a time when the agent had both
+  // ports.
   void start(int32_t port, APIHost& host, const RequestManager& requests, std::function<void()> isListening = {});
   int32_t port() const { return server_.port(); }
   void stop();  // takes a second at most
 
-  // For clients that must log in with another key.
+  // To be called when clients must log in with another key.
   void disconnectAllWebSockets();
 
   bool hasClients() const override { return clientCount_ > 0; }
@@ -37,7 +38,7 @@ class WebSocketManager final : public KivServerDelegate {
 
   std::atomic<size_t> clientCount_ = 0;
   std::set<std::shared_ptr<Client>> clients_;  // on the server's thread
-  LoopbackServer server_;                      // last: its connections use the others
+  LoopbackServer server_;                      // declared last: its connections use the others
 };
 
 }  // namespace kiv

@@ -107,7 +107,7 @@ TEST_F(WebSocketManagerTest, does_not_wait_for_a_client_that_does_not_read) {
   for (; !asleep->error; ++count) asleep->read();
   EXPECT_LT(count, 40);
 
-  // Nor does the end of the agent.
+  // The end of the agent doesn't wait for such a client, either.
   awake = open();
   for (int i = 0; i < 10; ++i) manager.kivServerCacheUsageReportSendDidFail(text);
   const auto start = std::chrono::steady_clock::now();

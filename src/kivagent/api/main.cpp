@@ -36,7 +36,7 @@ constexpr const char* kUsage = "usage: KivAgent [--version]\n"
                                "Runs until it gets SIGTERM or SIGINT. All its files lie below /Library, or\n"
                                "$KIV_ROOT/Library; it listens on the ports KIV_API_PORT and KIV_PUSH_PORT.\n";
 
-// Two agents would share a database. The scripts of a run don't inherit the lock.
+// Keeps a second agent from using the same database. The scripts of a run don't inherit the lock.
 Result<Descriptor> lockAgentFiles(const std::string& directory) {
   TRY(ensureDirectoryExists(directory));
   const std::string path = directory + "/agent.lock";
@@ -47,7 +47,7 @@ Result<Descriptor> lockAgentFiles(const std::string& directory) {
   return file;
 }
 
-// What one may have open at first is little for many workers and clients.
+// The usual limit of open files is low for many workers and clients.
 void allowMoreOpenFiles() {
   rlimit limit{};
   if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
@@ -55,7 +55,7 @@ void allowMoreOpenFiles() {
   if (::setrlimit(RLIMIT_NOFILE, &limit) != 0) LOG_WARN("failed to allow more open files: {}", ::strerror(errno));
 }
 
-// Ends the agent on the first signal, for which jobs get some time; on the second at once.
+// Ends the agent: on the first signal with some time for its jobs, on the second at once.
 class SignalHandler {
  public:
   SignalHandler(KivServer& server, ProSync& sync, RequestManager& requests, WebSocketManager& pushes)
@@ -109,7 +109,7 @@ Result<> runAgent() {
                                             System::productVersion().value_or("unknown system")));
   CrashHandler::install(AgentCrashReport::newPath(constants.root), "KivAgent " KIV_VERSION);
   allowMoreOpenFiles();
-  ProcessPriority::lowerCPUPriority();  // it goes on without; the log says so
+  ProcessPriority::lowerCPUPriority();  // a failure is logged, and the agent goes on
 
   TRY(SFTPServerImpl::initializeLibrary());
 
@@ -126,7 +126,7 @@ Result<> runAgent() {
   int closedPorts = 2;  // on the main queue
   const auto portIsOpen = [&] {
     queue.post([&] {
-      if (--closedPorts == 0) ServiceManager::tellReady();  // it goes on without; the log says so
+      if (--closedPorts == 0) ServiceManager::tellReady();  // a failure is logged, too
     });
   };
   queue.post([&] {
@@ -134,7 +134,8 @@ Result<> runAgent() {
     pushes.start(constants.webSocketPort, handlers, requests, portIsOpen);
     requests.start(constants.agentRequestPort, portIsOpen);
     if (server->initializationErrors().empty()) return;
-    // Clients can ask why until then. A full disk may have room again when the service starts the agent anew.
+    // Until then, clients can ask for the reason. Then the service starts the agent anew: a full disk may have room
+    // again.
     queue.after(kNextBeginning, [] {
       LOG_ERROR("ending, to begin once more");
       ::_exit(1);
@@ -155,7 +156,7 @@ int main(int argc, char** argv) {
     std::fputs(argument == "--version" ? KIV_VERSION "\n" : kiv::kUsage, isKnown ? stdout : stderr);
     return isKnown ? 0 : 1;
   }
-  ::mallopt(M_ARENA_MAX, 4);      // else what jobs leave stays with every thread that they had
+  ::mallopt(M_ARENA_MAX, 4);      // else each thread's arena would keep what jobs have freed
   std::signal(SIGPIPE, SIG_IGN);  // a write to a helper that died fails with an error
   const auto ran = kiv::runAgent();
   if (!ran) std::fprintf(stderr, "%s\n", ran.error().description().c_str());
