@@ -13,7 +13,7 @@ namespace kiv {
 
 namespace {
 
-// One step after the other; each is a query of its own.
+// The steps of reading an index. Each is a query of its own.
 class Reading {
  public:
   Reading(Database& index, Json& record) : index_(index), record_(record) {}
@@ -41,7 +41,7 @@ class Reading {
   std::unordered_map<int64_t, Treepack> treepacks_;  // by id
 };
 
-// Page by page, which a stop can end, and object by object.
+// Measures each table and index with a query of its own. A stop can end it at any page.
 Result<> Reading::objects() {
   struct Object {
     std::string name, table;

@@ -18,8 +18,8 @@ inline std::string reportDate(Date date) {
 // Whether the next backup needs a tree pack, by its path.
 using NeededByTreepack = std::unordered_map<std::string, bool>;
 
-// Reads what a cache usage report says of one backup set's index into the set's record: "db", "treepacks",
-// "backupRecords". Nothing when that failed, and the record says why, or after a stop.
+// Reads a backup set's index for a cache usage report, and writes "db", "treepacks" and "backupRecords" into the set's
+// record. Absent after a stop, and after a failure, which the record tells.
 std::optional<NeededByTreepack> readBackupSetDB(const std::string& path, const std::stop_token& stop, Json& record);
 
 }  // namespace kiv

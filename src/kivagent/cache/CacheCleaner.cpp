@@ -25,7 +25,7 @@ std::string lastRunsPath() {
   return KivAgentConstants::shared().applicationSupportDir + "/lasts/cacheCleanup.json";
 }
 
-// Where packs lie. Earlier releases had some in the directory of each folder.
+// The directories that hold packs. Earlier releases had some packs in the directory of each folder.
 std::vector<std::string> dirsWithPacks(const CachedBackupSet& set) {
   std::vector<std::string> dirs{set.filesDir()};
   uint64_t errorCount = 0;
@@ -41,7 +41,7 @@ Result<bool> isInitialized(Database& index) {
   });
 }
 
-// Null when there is none that knows all of the set.
+// Null when there is no index, or it isn't loaded completely.
 std::unique_ptr<Database> openIndex(const CachedBackupSet& set, const std::stop_token& stop, std::string_view purpose) {
   const auto path = BackupSetDB::dbPath(set.cacheDir());
   if (!BackupSetDB::exists(set.cacheDir())) {
@@ -100,7 +100,7 @@ bool CacheCleaner::backupSetIsActive(const CachedBackupSet& set) {
   const auto plans = host_.allBackupPlans();
   if (!plans) {
     LOG_ERROR("error reading active backup plans for cache cleanup: {}", plans.error());
-    return true;  // keeps more
+    return true;  // an active set keeps more
   }
   return std::ranges::any_of(*plans, [&](const BackupPlan& plan) { return plan.active && set.isOf(plan); });
 }
@@ -123,7 +123,7 @@ void CacheCleaner::run(const CachedBackupSet& set) {
 }
 
 // --- Tree packs ---
-// A file is spared, too, whose path differs from that of a needed pack by its case alone.
+// A file is also kept when its path differs from that of a needed pack only by case.
 
 void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& record) {
   const auto isBackupRunning = [&] { return host_.backupRunning(set.storageLocationDbId, set.backupSetUUID); };
@@ -157,7 +157,7 @@ void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& rec
       ++skipped;
       return;
     }
-    // The next backup may have begun, and need others.
+    // The next backup may have begun, and need other packs.
     changed = isBackupRunning() || !isInitialized(*index).value_or(false);
     if (changed)
       LOG_INFO("cache cleanup: backup set {} changed under us; stopping unneeded treepack pass", set.backupSetUUID);
@@ -174,7 +174,7 @@ void CacheCleaner::removeUnneededTreepacks(const CachedBackupSet& set, Json& rec
 }
 
 void CacheCleaner::removeOrphanedTreepacks(const CachedBackupSet& set) {
-  if (!isDirectory(set.filesDir()) || !backupSetIsActive(set)) return;  // an inactive set's go as a whole
+  if (!isDirectory(set.filesDir()) || !backupSetIsActive(set)) return;  // all packs of an inactive set are deleted
   const auto index = openIndex(set, stop_, "orphaned");
   if (!index) return;
   const auto known = treepacks(*index);
@@ -216,7 +216,7 @@ void CacheCleaner::removeOrphanedTreepacks(const CachedBackupSet& set) {
 
 // --- Directories ---
 
-// Renamed first, so that a new one can take its place at once.
+// The directory is renamed first, so that a new one can take its place at once.
 void CacheCleaner::removeDir(const std::string& path, std::string_view description) {
   const auto aside = path + stringWithRandomUUID();
   uint64_t errorCount = 0;
@@ -227,7 +227,7 @@ void CacheCleaner::removeDir(const std::string& path, std::string_view descripti
     LOG_ERROR("{}", posixError(errno, "failed to rename " + path));
     ++errorCount;
   }
-  if (stop_.stop_requested()) return;  // perhaps in the middle
+  if (stop_.stop_requested()) return;  // the deletion may be incomplete
   if (errorCount)
     LOG_ERROR("failed to delete {} {}", description, path);
   else

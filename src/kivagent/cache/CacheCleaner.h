@@ -19,11 +19,11 @@ class CacheCleaner final {
   // Packs of file contents always go; tree packs when the next backup doesn't need them and nobody has used them for
   // two days, or all at once when no active plan writes the set.
   void run(const CachedBackupSet& set);
-  // Tree packs that the index of an active plan's set has never heard of.
+  // Deletes tree packs that the index of an active plan's set doesn't know.
   void removeOrphanedTreepacks(const CachedBackupSet& set);
 
   void removeCachesForInactiveStorageLocations();
-  // What had been renamed to be deleted when the agent ended.
+  // Deletes directories that were renamed to be deleted, and were still there when the agent ended.
   void removeRenamedDirs();
 
   // "lasts/cacheCleanup.json": what the last run did for each set, by its key. Any thread.

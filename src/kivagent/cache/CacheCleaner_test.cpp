@@ -53,7 +53,7 @@ TEST_F(CacheCleanerTest, KeepsTreePacksWhileItCannotTell) {
   EXPECT_FALSE(lastRun().contains("unneededTreepacksDeletedCount"));
 }
 
-// Nor is memory lost, which the address sanitizer would tell.
+// The address sanitizer would also tell if memory were lost.
 TEST_F(CacheCleanerTest, DeletesNothingAfterAStop) {
   const std::string pack = treepack("a");
   std::stop_source source;
@@ -89,7 +89,7 @@ TEST_F(CacheCleanerTest, DeletesTreePacksThatTheIndexDoesNotKnow) {
   makeIndex();
   treepack("unknown", 48);
   treepack("new", 1);
-  treepack("OLD", 48);  // as the index writes it but for the case
+  treepack("OLD", 48);  // the index has it in lower case
   CacheCleaner(*this, {}).removeOrphanedTreepacks(set_);
   EXPECT_THAT(treepacks(), UnorderedElementsAre("new", "OLD"));
 }

@@ -17,9 +17,9 @@ class CacheCleanupJob final {
   CacheCleanupJob(CacheHost& host, std::chrono::nanoseconds quietPeriod = std::chrono::hours(8),
                   std::chrono::nanoseconds orphanSweepDelay = std::chrono::minutes(5));
 
-  // A pack was downloaded into the cache.
+  // To be called when a pack was downloaded into the cache. Puts the set's clean-up off.
   void scheduleForStorageLocationDbId(int64_t storageLocationDbId, const std::string& backupSetUUID);
-  // Does not put a clean-up off, or frequent backups would do so for ever.
+  // To be called after a backup. Doesn't put a clean-up off, or frequent backups would do so for ever.
   void scheduleAfterBackupForStorageLocationDbId(int64_t storageLocationDbId, const std::string& backupSetUUID);
 
  private:
@@ -33,7 +33,7 @@ class CacheCleanupJob final {
   std::mutex mutex_;  // guards due_
   std::map<CachedBackupSet, Date> due_;
 
-  std::jthread thread_;  // ends first
+  std::jthread thread_;  // declared last, so that it ends first
 };
 
 }  // namespace kiv

@@ -19,7 +19,8 @@
 //                                                                              /files/{backup set}/...
 //                                      /storageLocations/{storage location}/...
 //
-// Others change it all the time, so what is gone before its turn is no error. Other failures are logged and counted.
+// Others change the cache all the time, so a file that is gone before its turn is no error. Other failures are logged
+// and counted.
 namespace kiv {
 
 std::string cacheRoot();
@@ -40,14 +41,14 @@ std::vector<CachedBackupSet> cachedBackupSets();
 
 // The number that a storage location's directory is named after.
 std::optional<int64_t> storageLocationDbIdFromDirName(std::string_view name);
-// Whether it was moved aside to be deleted: a UUID has been appended then.
+// Whether a directory was renamed to be deleted, which appends a UUID.
 bool isRenamedForDeletion(std::string_view name);
 
 bool isDirectory(const std::string& path);
 std::vector<std::string> sortedNamesInDirectory(const std::string& path, uint64_t& errorCount);
 
-// Regular files with their paths below the directory, up to a stop. Follows no links, and stays on the volume. The path
-// may also be that of a file, which is then visited with an empty one.
+// Visits the regular files below the directory, with their paths there, until a stop. Follows no links, and stays on
+// the volume. The path may also be that of a file, which is then visited with an empty one.
 using VisitFile = std::function<void(std::string_view relativePath, const struct stat& status)>;
 void forEachFileBelow(const std::string& directory, const std::stop_token& stop, uint64_t& errorCount,
                       const VisitFile& visit);
@@ -55,7 +56,7 @@ inline uint64_t allocatedBytes(const struct stat& status) {
   return static_cast<uint64_t>(status.st_blocks) * 512;
 }
 
-// With all that is in it, up to a stop.
+// Deletes a directory with all that is in it, until a stop.
 void deleteDirectory(const std::string& path, const std::stop_token& stop, uint64_t& errorCount);
 
 }  // namespace kiv

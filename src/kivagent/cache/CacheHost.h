@@ -8,7 +8,8 @@
 
 namespace kiv {
 
-// What the cache's keepers must know of the agent. Any thread; answers without waiting for the main queue.
+// What cleaning and measuring the cache takes to know of the agent. Any thread; answers without waiting for the main
+// queue.
 class CacheHost {
  public:
   virtual ~CacheHost() = default;

@@ -12,19 +12,19 @@
 
 namespace kiv {
 
-// Whom reports go to. Called from any thread; what it does ends with the agent.
+// Sends the job's reports. Called from any thread; what it does ends with the agent.
 class CacheUsageJobHost {
  public:
   virtual ~CacheUsageJobHost() = default;
-  // To the maker's support.
+  // Sends a report to the maker's support.
   virtual Result<> sendCacheUsageReport(const Json& report, const std::optional<std::string>& emailAddress) = 0;
-  // Nobody waits for the answer any more, so clients are told.
+  // Tells clients that a queued report was not sent. The request that queued it has long been answered.
   virtual void cacheUsageReportSendDidFail(const std::string& errorMessage) = 0;
 };
 
 // Makes one cache usage report on a thread of its own, and keeps it for clients. The agent has at most one of these,
-// and replaces it only when it is not running; a request that sends the report holds the job meanwhile. Any thread; its
-// end cancels the report.
+// and replaces it only when it is not running; a request that sends the report holds the job meanwhile. Any thread. The
+// destructor cancels the report.
 class CacheUsageJob final {
  public:
   static constexpr std::string_view errorDomain = "CacheUsageJobErrorDomain";
@@ -35,7 +35,7 @@ class CacheUsageJob final {
   void cancel() { thread_.request_stop(); }
   // "state" ("running", "done", "cancelled" or "failed") and "progress", then also "report" or "error".
   Json statusJSON() const;
-  // Now, or once the report is done: {"result": "sent"} or {"result": "queued"}.
+  // Sends the report now, or once it is done: {"result": "sent"} or {"result": "queued"}.
   Result<Json> sendToSupportWithEmailAddress(const std::optional<std::string>& emailAddress);
 
  private:
@@ -52,10 +52,10 @@ class CacheUsageJob final {
   std::string progress_ = "Starting";
   std::optional<Json> report_;
   std::optional<std::string> errorMessage_;
-  std::optional<std::string> pendingSendEmailAddress_;  // empty when the send has none
+  std::optional<std::string> pendingSendEmailAddress_;  // empty for a queued send without an address
   bool ended_ = false;
 
-  std::jthread thread_;  // ends first
+  std::jthread thread_;  // declared last, so that it ends first
 };
 
 }  // namespace kiv

@@ -32,7 +32,7 @@ std::string monthKey(const struct stat& file) {
   return textFromDate(dateFromTimespec({file.st_mtim.tv_sec, 0}), "yyyy-MM");
 }
 
-// Of a file below "files/{backup set}/". Packs in a directory that was renamed to be deleted are kRenamed.
+// The category of a file below "files/{backup set}/". Packs in a directory that was renamed to be deleted are kRenamed.
 std::string_view categoryOf(std::string_view path) {
   const auto next = [&path] {
     const auto name = path.substr(0, path.find('/'));

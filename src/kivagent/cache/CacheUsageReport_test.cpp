@@ -17,7 +17,7 @@ class CacheUsageReportTest : public TestCache {
         .generate()
         .value();
   }
-  // A block is 1, and what is 0 is left out.
+  // The sizes in blocks, without those that are 0.
   static Json blocks(const Json& bytes) {
     Json blocks = Json::object();
     for (const auto& [key, value] : bytes.items())

@@ -20,7 +20,7 @@ struct Treepack {
 Result<std::vector<Treepack>> treepacks(Database& index);
 
 // The trees that the next backup will read: those of each folder's newest readable record, and of its newest complete
-// one. By the pack that holds them.
+// one. The map's keys are the ids of the packs that hold them.
 struct TreesOfPack {
   uint64_t count = 0, bytes = 0;
 };
