@@ -6,14 +6,14 @@ namespace kiv {
 
 Result<> setProGroup(KivServer& server, ProSync& sync, const std::string& scriptKeyId,
                      const std::string& scriptPrivateKeyPEM) {
-  // Without the service and a key for it, nothing begins: it never forgets a computer that it knows.
+  // The address and the key are checked before anything else: the service never forgets a computer that it knows.
   TRY(server.services.url("management"));
   const auto scriptKey = TRY(KivProService::ScriptKey::open(scriptKeyId, scriptPrivateKeyPEM));
   const std::string serial = TRY(server.identity.serial());
   const auto keyPair = TRY(server.identity.existingOrNewKeyPair());
   TRY(sync.start());
-  // So that the service knows the key. It does even when something of the reply can't be applied here: a bad plan must
-  // not hold the computer in its present group.
+  // The synchronisation tells the service this computer's key. That works even if a part of the reply can't be applied
+  // here: a bad plan must not hold the computer in its present group.
   const auto synchronised = sync.waitForNextCycle();
   const auto joined = KivProService(server.services, &server.opDelegate()).setProGroup(serial, *keyPair, scriptKey);
   if (!joined) return synchronised ? joined : synchronised;

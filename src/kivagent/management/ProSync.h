@@ -15,18 +15,20 @@ namespace kiv {
 // the agent needs. Any thread.
 class ProSync final {
  public:
-  // The function is called when the service has changed the app password: clients must log in again.
+  // `appPasswordDidChange` is called when the service has changed the app password: clients must log in again.
   ProSync(KivServer& server, std::function<void()> appPasswordDidChange)
       : server_(server), cycle_(server, std::move(appPasswordDidChange)) {}
   ~ProSync() { stop_.requestStop(); }
 
-  // From now on the service hears of everything. When it runs already, this changes nothing. Fails only with the
-  // settings or the database, never with the network.
+  // From now on the service hears of everything. Does nothing when the synchronisation runs already. Fails only when
+  // the settings or the database do, never for the network.
   Result<> start();
-  // For good: breaks off what is under way. While it ends, the main queue must run. Answers whether it has ended.
+  // Stops for good, and breaks off the present cycle. The main queue must run meanwhile. Returns whether the thread has
+  // ended.
   bool stop(std::chrono::nanoseconds limit);
 
-  // Begins a cycle, as soon as the present one has ended, and answers how it went. Fails when this doesn't run.
+  // Begins a cycle as soon as the present one has ended, and returns its result. Fails when the synchronisation doesn't
+  // run.
   Result<> waitForNextCycle();
   void beginNextCycle();  // without waiting for it
 
@@ -37,15 +39,15 @@ class ProSync final {
   KivServer& server_;
   SyncCycle cycle_;  // for the thread only
 
-  std::mutex mutex_;  // guards the next five, and is held during the start
+  std::mutex mutex_;  // guards what follows, up to isRunning_, and is held during the start
   std::condition_variable_any changed_;
   uint64_t begun_ = 0, ended_ = 0;  // cycles
-  uint64_t wanted_ = 0;             // up to this one they begin without a pause
+  uint64_t wanted_ = 0;             // cycles up to this one begin without a pause
   Result<> lastResult_;
   bool isRunning_ = false;
 
   Stoppable stop_{SyncCycle::errorDomain, "The agent is ending"};
-  std::jthread thread_;  // last: it uses the others
+  std::jthread thread_;  // declared last: it uses the others
 };
 
 }  // namespace kiv

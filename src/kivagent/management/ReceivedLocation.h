@@ -16,8 +16,8 @@ Result<std::optional<std::string>> receivedText(const Json& object, std::string_
 // A storage location as it comes from the management service, with its secrets.
 struct ReceivedLocation {
   static Result<ReceivedLocation> open(const Json& object, const RSAKey& groupKey);
-  // Under the location's id, which it has after its first save. A private key gets a file of its own, and the location
-  // its path. Answers whether anything was new.
+  // Stores the secrets under the location's id, which it has after its first save. A private key gets a file of its
+  // own, whose path is set in the location. Returns whether anything was new.
   Result<bool> storeSecrets(KivServer& server);
 
   StorageLocation location;  // without an id

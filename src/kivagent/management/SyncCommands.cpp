@@ -153,7 +153,7 @@ Result<> SyncCommands::startRestore(const Json& props, const RSAKey& groupKey, E
               {"overwriteExistingFiles", json::text(props, "overwriteOption") == "overwrite"},
               {"destinationParams", {{"path", props["destinationPath"]}, {"restoreOption", "custom"}}}};
   json::setIfPresent(params, "encryptionPassword", encryptionPassword);
-  // The service sends its password for plain sets, too.
+  // The service sends a password even for sets that are not encrypted.
   const auto plan = backupPlanWithUUID(server_, backupSetUUID);
   if (!plan && !plan.error().isNotFound()) return fail(plan.error());
   const Activity activity = TRY(startRestoreJob(server_, params, plan && plan->active && plan->isEncrypted));
@@ -166,13 +166,13 @@ void SyncCommands::forgetEndedRestores() {
   for (Entry& entry : entries_) {
     if (!entry.storageLocationDbId) continue;
     const int64_t dbId = *entry.storageLocationDbId;
-    // Without an activity it never began, or ended with an earlier agent.
+    // A restore without an activity never began, or ended with an earlier agent.
     if (const auto found = restoreUUIDs_.find(dbId); found != restoreUUIDs_.end()) {
       const auto activity = server_.activities.activityWithUUID(found->second);
       if (activity && !activity->finishedDate) continue;
     }
     const auto location = server_.locations.storageLocationWithDbId(dbId);
-    // The group may have brought it for good since.
+    // The group may have added this location for good since: then its secrets stay.
     const auto deleted = location && !location->active ? server_.locations.deleteSecrets(*location) : Result<>();
     if (!deleted) LOG_ERROR("failed to delete the passwords of a restore: {}", deleted.error());
     restoreUUIDs_.erase(dbId);

@@ -25,7 +25,7 @@ class SyncCommands final {
   Json responses() const;  // that the service doesn't have yet
   void responsesWereSent();
 
-  // Restores have storage locations of their own, whose secrets are needed only that long.
+  // Deletes the secrets of restores that have ended. Each restore has a storage location of its own.
   void forgetEndedRestores();
 
  private:

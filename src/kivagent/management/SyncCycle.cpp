@@ -25,7 +25,8 @@ Result<> SyncCycle::run(OpDelegate& opDelegate) {
     group_.reset();
     TRY(deactivateManagedRecords(server_));
   }
-  // After a failure the service sends again what it has sent since then.
+  // Reached only when the reply was applied: after a failure, the service sends again what has changed since
+  // lastSyncTime_.
   lastSyncTime_ = reply.contains("lastSyncTime") ? reply["lastSyncTime"] : Json();
   updateInterval_ = json::number(reply, "updateIntervalSeconds").value_or(0);
   return {};
@@ -38,7 +39,7 @@ Result<Json> SyncCycle::exchange(const RSAKey& keyPair, OpDelegate& opDelegate) 
     const Json params = TRY(paramsWithFacts(keyPair, plans));
     return service.sync(params);
   }
-  // What is sent loses its mark when it is read: a change during the request sets it again.
+  // Records lose their mark when they are read: a change during the request sets it again.
   RecordsToSync records = TRY(recordsToSync(server_.database));
   setSyncNeeded(records, std::move(unsent_));
   const auto send = [&]() -> Result<Json> {

@@ -9,10 +9,10 @@
 
 namespace kiv {
 
-// One exchange with the management service after the other, and what must be kept between them. One thread.
+// Exchanges what has changed with the management service, and keeps what the next exchange needs. One thread.
 //
-// The service tells this computer the key of its group. Until then it hears only who asks; with the key, all that has
-// changed here. What it wants changed comes with the reply.
+// The service tells this computer the key of its group. Until then, requests only say which computer asks; with the
+// key, they hold all that has changed here. The reply says what the service wants changed.
 class SyncCycle final {
  public:
   static constexpr std::string_view errorDomain = "ProSyncErrorDomain";
@@ -24,7 +24,7 @@ class SyncCycle final {
   double updateInterval() const { return updateInterval_; }  // seconds until the next one, as the service wishes
 
  private:
-  // With the texts that it came from: opening it takes long, and the service sends it every time.
+  // The group's key, with the texts that it was opened from: opening takes long, and the service sends them every time.
   struct Group {
     std::string encryptedKeyPEM, encryptedPassphrase;
     RSAKey key;
@@ -42,8 +42,8 @@ class SyncCycle final {
   Json lastSyncTime_;                   // as the service gave it
   double updateInterval_ = 5;
 
-  // What was marked when it was read, and did not reach the service. The next start marks everything, so this needn't
-  // be on the disk.
+  // Changes that lost their mark when they were read, but did not reach the service. The next start marks everything,
+  // so they needn't be on the disk.
   RecordsToSync unsent_;
   bool settingsAreUnsent_ = false;
 };

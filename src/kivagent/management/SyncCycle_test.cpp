@@ -161,7 +161,7 @@ TEST_F(SyncCycleTest, newer_secrets_of_this_computer_stay) {
   reply_["updatedLocalBackupPlans"] = sent["updatedBackupPlans"];
   ASSERT_TRUE(reply_["updatedLocalBackupPlans"][0].contains("encryptedDerivedEncryptionKey"));
 
-  // The service gives back what it has, whenever something beside it has changed there.
+  // The service sends a whole record, with the secrets that it has, whenever anything in the record has changed there.
   valueOf(server_->secrets.save(token, "token 2"));
   valueOf(setEncryptionPassword(*server_, *own.planDbId, "new"));
   valueOf(sync());

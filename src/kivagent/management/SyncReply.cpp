@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::string_view kErrorDomain = SyncCycle::errorDomain;
 
-// The first error stands for all.
+// Gathers errors. The result is the first one, with the descriptions of all.
 class Failures {
  public:
   void add(const std::string& what, const Result<>& result) {
@@ -45,7 +45,7 @@ void applySettings(KivServer& server, const Json& json, const RSAKey& groupKey,
   AgentSettings& settings = server.settings;
   const auto setAppPassword = [&]() -> Result<> {
     const auto password = TRY(receivedText(json, "encryptedAppPassword", groupKey, "appPassword is not a string"));
-    // A group without one takes the computer's away.
+    // A group without an app password takes the computer's away.
     if (TRY(settings.setAppPassword(password.value_or(""), ChangedBy::service))) appPasswordDidChange();
     return {};
   };
@@ -64,7 +64,7 @@ void applySettings(KivServer& server, const Json& json, const RSAKey& groupKey,
 
 // --- Storage locations ---
 
-// What this computer has found out by itself.
+// Keeps what this computer has found out by itself.
 void keepOwnFields(StorageLocation& location, const StorageLocation& stored) {
   location.creationDate = stored.creationDate;
   location.updatedDate = stored.updatedDate;
@@ -92,7 +92,7 @@ Result<> applyStorageLocation(KivServer& server, const Json& object, const RSAKe
   StorageLocation stored;
   if (known)
     stored = *known;
-  else  // its secrets are stored under its id
+  else  // saved first: its secrets are stored under its id
     stored = TRY(server.locations.saveStorageLocation(location, ChangedBy::service));
   location.dbId = stored.dbId;
   bool hasChanged = false;
@@ -108,7 +108,7 @@ Result<> applyStorageLocation(KivServer& server, const Json& object, const RSAKe
 
 // --- Backup plans ---
 
-// Runs record where folders are on this computer.
+// Keeps the places of the folders, which runs have recorded on this computer.
 void keepPlaces(BackupPlan& plan, const BackupPlan& stored) {
   bool areAllKnown = true;
   for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
@@ -150,7 +150,7 @@ struct PlanSecrets {
   Result<> store(KivServer& server, int64_t planDbId) const {
     const Secret key = Secret::proDerivedEncryptionKeyForBackupPlanDbId(planDbId);
     TRY(storeReceivedSecret(server.secrets, key, encryptionKey));
-    // A key from before would go before the password.
+    // A key from before would take precedence over the new password.
     if (TRY(storeReceivedSecret(server.secrets, Secret::encryptionPasswordForBackupPlanDbId(planDbId),
                                 encryptionPassword)))
       TRY(deleteSharedSecret(server.secrets, key));
@@ -168,7 +168,7 @@ Result<> applyBackupPlan(KivServer& server, Json object, const RSAKey& groupKey,
   BackupPlan plan = BackupPlan::fromJSON(object);
   plan.managed = groupUUID.has_value();
   plan.proGroupUUID = groupUUID;
-  // They become names of directories.
+  // These UUIDs become names of directories.
   if (!BackupSetPaths::isBackupSetUUID(plan.planUUID)) return fail(kErrorDomain, -1, "invalid planUUID");
   for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
     if (!BackupSetPaths::isBackupSetUUID(uuid)) return fail(kErrorDomain, -1, "invalid UUID of a backup folder");

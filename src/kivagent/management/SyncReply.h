@@ -9,14 +9,14 @@
 // send the same reply again and again, and a plan that is saved restarts its backup.
 namespace kiv {
 
-// What can't be applied is left out. Its error names it, and does so for all others like it.
+// Leaves out what can't be applied. The error names all such parts.
 Result<> applyReply(KivServer& server, const Json& reply, const RSAKey& groupKey,
                     const std::function<void()>& appPasswordDidChange);
 
-// Plans and storage locations that a group has brought, but for those of this one.
+// Deactivates the plans and storage locations that groups have brought, except those of the given group.
 Result<> deactivateManagedRecords(KivServer& server, const std::optional<std::string>& exceptOfGroup = {});
 
-// The active one, else the last changed. -2 without one.
+// The active plan with this UUID, else the one that was changed last. -2 when there is none.
 Result<BackupPlan> backupPlanWithUUID(KivServer& server, const std::string& uuid);
 
 }  // namespace kiv

@@ -30,7 +30,7 @@ void encryptInto(Json& object, const char* key, ByteView secret, const RSAKey& g
     LOG_ERROR("the management service doesn't get \"{}\": {}", key, encrypted.error());
 }
 
-// A secret that doesn't exist is no failure. A key comes back as another one than this computer's own.
+// A secret that doesn't exist is no failure. `keyAsReceived` is where a key is stored when the service sends it back.
 void encryptInto(Json& object, const char* key, const SecretStore& secrets, const Secret& secret,
                  const RSAKey& groupKey, const std::optional<Secret>& keyAsReceived = {}) {
   const auto stored = secrets.load(secret);
@@ -44,7 +44,7 @@ void encryptInto(Json& object, const char* key, const SecretStore& secrets, cons
     LOG_ERROR("failed to note what was sent to the management service: {}", noted.error());
 }
 
-// One block, and nothing beside it. The library can't tell: it doesn't know OpenSSH's form.
+// Whether the text is one private key and nothing else. OpenSSL can't tell: it doesn't know OpenSSH's form.
 bool isPrivateKeyPEM(std::string_view text) {
   constexpr std::string_view kBegin = "-----BEGIN ", kLabelEnd = "PRIVATE KEY-----";
   text = text.substr(0, text.find_last_not_of(" \r\n") + 1);

@@ -8,11 +8,11 @@
 // read is left out, with a line in the log: it must not keep the service from hearing of everything else.
 namespace kiv {
 
-// What every request says.
+// The facts about this computer that every request holds.
 Result<Json> computerFacts(KivServer& server, const RSAKey& keyPair, const std::vector<BackupPlan>& plans);
 
 Json settingsToSend(const KivAgentConfig& settings, const RSAKey& groupKey);
-// "updatedStorageLocations", "updatedBackupPlans" and "updatedActivities": those with a mark.
+// "updatedStorageLocations", "updatedBackupPlans" and "updatedActivities": the records marked as changed.
 Json recordsToSend(KivServer& server, const RecordsToSync& records, const RSAKey& groupKey);
 
 }  // namespace kiv

@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// Takes seconds, so one key is all that the tests need: the computer's, and its group's.
+// Making a key takes seconds, so the tests use one for both the computer and its group.
 inline const RSAKey& testKey() {
   static const RSAKey made = RSAKey::generate("TestErrorDomain").value();
   return made;
