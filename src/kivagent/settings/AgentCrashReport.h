@@ -13,10 +13,10 @@ namespace kiv {
 // A report about a crash of the agent, to be sent to the maker's service. One thread at a time.
 class AgentCrashReport final {
  public:
-  // For an agent that starts now. All of a day share one name: an agent that crashes again and again doesn't fill the
-  // disk.
+  // The path for an agent that starts now. All reports of a day share one name, so that an agent that crashes again and
+  // again doesn't fill the disk.
   static std::string newPath(const std::string& root);
-  // Those waiting below "/Library/Logs/DiagnosticReports". Without that directory there are none.
+  // The reports that wait below "/Library/Logs/DiagnosticReports". Without that directory there are none.
   static Result<std::vector<AgentCrashReport>> allCrashReports(const std::string& root);
 
   explicit AgentCrashReport(std::string path) : path_(std::move(path)) {}

@@ -32,7 +32,7 @@ Result<SecretBytes> storedKey(const std::string& text, const LocalKeyCryptor& cr
   return key;
 }
 
-// Somebody copied a part of the agent's directory back.
+// The settings are encrypted with other keys: somebody copied only a part of the agent's directory back.
 std::unexpected<Error> foreignSettings(const Error& error) {
   return fail(error.errorWithModifiedDescription(
       "The app password in kivagentconfig.json can't be read with the localkeysv2.dat beside it. Copy both files back "

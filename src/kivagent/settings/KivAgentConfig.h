@@ -19,7 +19,7 @@ struct KivAgentConfig {
   int32_t logLevel = 3;
   std::optional<std::string> appPassword = std::string(settings::kDefaultAppPassword);
   std::optional<SecretBytes> derivedAppPassword;  // the key of the local API: 64 bytes
-  bool usingAdminKey = false;                     // that key is random, and administrators can read it from a file
+  bool usingAdminKey = false;                     // the key is random, and administrators can read it from a file
   bool throttleDiskIO = false;
   double cpuUsageFactor = 0.9;
   bool hideMenubarIcon = false;
@@ -33,7 +33,7 @@ struct KivAgentConfig {
   // In the document, password and key are encrypted for this computer.
   static Result<KivAgentConfig> fromJSON(const Json& json, const LocalKeyCryptor& cryptor);
   Result<Json> toJSON(const LocalKeyCryptor& cryptor) const;
-  Json publicJSON() const;  // without them
+  Json publicJSON() const;  // without password and key
 
   // The key of the built-in app password. The first call derives it, which takes a tenth of a second.
   static const std::optional<SecretBytes>& defaultDerivedAppPassword();

@@ -22,7 +22,7 @@ Result<KivAgentConfig> KivAgentConfigFile::load() const {
 }
 
 Result<bool> KivAgentConfigFile::change(const std::function<Result<>(KivAgentConfig&)>& change) {
-  // The function may ask for this key. Deriving it would hold up all others.
+  // `change` may ask for this key. Deriving it under the lock would hold up all others.
   KivAgentConfig::defaultDerivedAppPassword();
   KivAgentConfig config;
   {

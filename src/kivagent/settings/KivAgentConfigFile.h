@@ -20,7 +20,7 @@ class KivAgentConfigFile final {
   KivAgentConfigFile(const std::string& applicationSupportDir, const LocalKeyCryptor& cryptor,
                      KivAgentConfigDelegate& delegate);
 
-  Result<KivAgentConfig> load() const;  // without a file -2
+  Result<KivAgentConfig> load() const;  // -2 when there is no file
 
   // The only way to change settings: loads them, lets the function change them, and saves them if it did. No other
   // change can come between. Answers whether anything changed.

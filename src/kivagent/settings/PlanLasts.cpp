@@ -42,7 +42,7 @@ void fields(Lasts& lasts, Visit visit) {
   visit("dbRebuildCount", lasts.dbRebuildCount);
 }
 
-// Nothing when the file is damaged.
+// Absent when the file is damaged.
 Result<std::optional<PlanLasts>> read(const std::string& path) {
   const auto bytes = contentsOfFile(path);
   if (!bytes && bytes.error().isNotFound()) return PlanLasts();

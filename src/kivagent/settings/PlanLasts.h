@@ -41,15 +41,16 @@ struct PlanLasts {
   Json toJSON() const;
 };
 
-// Keeps them, one small file for each plan. The agent makes one and lends it; any thread may use it.
+// Keeps the lasts of all plans, in a small file for each. The agent makes one store and lends it; any thread may use
+// it.
 class PlanLastsStore final {
  public:
   explicit PlanLastsStore(const std::string& applicationSupportDir);
 
   std::string pathForId(int64_t planDbId) const;
 
-  // Nothing is set when there is no file. A damaged one counts as none. Corrected dates are saved: were they "now" each
-  // time, a schedule that counts from them would never come to its next backup.
+  // Without a file, or with a damaged one, nothing is set. Corrected dates are saved: were they "now" each time, a
+  // schedule that counts from them would never come to its next backup.
   Result<PlanLasts> load(int64_t planDbId) const;
   // Reads, changes and writes, with no other change between. A damaged file is set aside.
   Result<> change(int64_t planDbId, const std::function<void(PlanLasts&)>& change) const;

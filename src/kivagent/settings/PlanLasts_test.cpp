@@ -60,12 +60,12 @@ TEST_F(PlanLastsTest, DistrustsDatesInTheFuture) {
   PlanLasts lasts = store_.load(3).value();
   EXPECT_GE(lasts.lastSessionStartDate, before);
   EXPECT_EQ(lasts.lastSessionStartDate, lasts.lastSessionEndDate);
-  EXPECT_FALSE(lasts.lastCompleteSnapshotCreationDate);  // it never had one
+  EXPECT_FALSE(lasts.lastCompleteSnapshotCreationDate);  // was never set
   EXPECT_EQ(lasts.lastBackUpAndValidateSessionStartDate, dateFromSeconds(9000000000));
   // A schedule counts from this one, so it must not move on with the clock.
   EXPECT_EQ(written()["lastSessionEndDate"], wholeSecondsSince1970(*lasts.lastSessionEndDate));
 
-  // This date stands for none, and says nothing about the clock.
+  // This date in the file stands for "none", and says nothing about the clock.
   write(R"({"lastSessionEndDate": 1700000000, "lastCompleteSnapshotCreationDate": 64092211200})");
   lasts = store_.load(3).value();
   EXPECT_EQ(lasts.lastSessionEndDate, dateFromSeconds(1700000000));
