@@ -21,7 +21,7 @@ std::string directoryOn(const std::string& volume) {
 
 std::mutex directoryMutex;  // held until a new directory has its snapshot, and while one is removed
 
-// To its user the directory has not changed, nor to the next backup.
+// Gives the directory its modification time back: to its user it has not changed, nor to the next backup.
 class UnchangedTime final {
  public:
   explicit UnchangedTime(const std::string& path) : path_(path), before_(FileStatus::ofPath(path)) {}
@@ -39,8 +39,8 @@ class UnchangedTime final {
   const Result<FileStatus> before_;
 };
 
-// Only the agent's user may enter it. Others could keep a snapshot from being deleted, or use the programs in it with
-// the rights that they had that day.
+// Only the agent's user may enter the directory. Others could keep a snapshot from being deleted, or run old programs
+// in it with the rights that these had at that time.
 Result<> makeDirectory(const std::string& volume) {
   const std::string path = directoryOn(volume);
   const UnchangedTime unchanged(volume);
@@ -121,7 +121,7 @@ void APFSSnapshot::deleteAllSnapshotsForMountedVolumes(const std::vector<Volume>
         if (!name.starts_with(namePrefix)) continue;
         const UnchangedTime unchanged(directory);
         const std::string path = slashed(directory) + name;
-        // Earlier releases made them in the top directory, where any user may hold a lock on them.
+        // Earlier releases made snapshots in the top directory, where any user may hold a lock on them.
         const auto removed = directory == top ? SnapshotApi::remove(path) : removeUnused(top, path);
         if (!removed) LOG_WARN("{}", removed.error());
       }

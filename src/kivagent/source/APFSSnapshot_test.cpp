@@ -57,7 +57,7 @@ TEST_F(APFSSnapshotTest, IsClosedToOtherUsers) {
   EXPECT_FALSE(isOpenToOthers(snapshot->path() + "/file"));
   snapshot.reset();
 
-  // Nor is one made in a directory that a user has put there first.
+  // No snapshot is made in a directory that a user has put there first.
   std::filesystem::create_directory(directory_);
   EXPECT_FALSE(APFSSnapshot::create(volume_, "disk_1"));
   std::filesystem::remove(directory_);
@@ -73,7 +73,7 @@ TEST_F(APFSSnapshotTest, ThoseLeftBehindAreSweptAway) {
   const auto next = APFSSnapshot::create(volume_, "disk_2").value();
   EXPECT_EQ(textOf(contentsOfFile(next->path() + "/file").value()), "new");
 
-  // Earlier releases made them in the top directory, where any user can lock them.
+  // Earlier releases made snapshots in the top directory, where any user can lock them.
   const std::string old = disk_.mountPoint + "/com_pellworth_kivagent_disk_1", theirs = disk_.mountPoint + "/users";
   for (const std::string& path : {old, theirs}) ASSERT_TRUE(SnapshotApi::create(disk_.mountPoint, path));
   std::filesystem::create_directory(disk_.mountPoint + "/com_pellworth_kivagent_folder");
@@ -100,7 +100,7 @@ TEST_F(APFSSnapshotTest, IsNotForEveryVolume) {
   ASSERT_EQ(::seteuid(65534), 0);
   EXPECT_FALSE(APFSSnapshot::isPossible(volume_));
   ASSERT_EQ(::seteuid(0), 0);
-  // In a container, root may make them, but not delete them.
+  // In a container, root may make snapshots, but not delete them.
   const auto askInContainer = [&] { ::_exit(::unshare(CLONE_NEWUSER) == 0 ? APFSSnapshot::isPossible(volume_) : 2); };
   EXPECT_EXIT(askInContainer(), testing::ExitedWithCode(0), "");
   ASSERT_TRUE(succeeds({"btrfs", "property", "set", disk_.mountPoint, "ro", "true"}));

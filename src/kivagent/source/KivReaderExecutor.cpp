@@ -33,12 +33,12 @@ Result<> KivReaderExecutor::launch() {
   return {};
 }
 
-// The receiver gets the result's length, and reads it.
+// `receive` gets the result's length, and reads the result.
 template <class Receive>
 Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile* file, Receive receive) {
   const std::lock_guard lock(mutex_);
-  if (!helper_) TRY(shouldContinue(opDelegate_));  // a stop may have ended it while others waited for their turn
-  // Another process may know another file by this number.
+  if (!helper_) TRY(shouldContinue(opDelegate_));  // after a stop, requests that waited must not start it anew
+  // Another process of the helper may use this number for another file.
   if (file && (!helper_ || file->launch != launches_))
     return fail(errorDomain, -1, "kivreader ended while the file was open");
   TRY(launch());

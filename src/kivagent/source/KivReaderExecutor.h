@@ -15,20 +15,20 @@
 
 namespace kiv {
 
-// Reads files with the rights of another user, where not even root may: on volumes that a user has mounted. It asks the
-// program kivreader, which runs as that user from the first request on. One that dies, or doesn't answer in time, fails
-// the request and is replaced at the next. Any thread; one request at a time.
+// Reads files with the rights of another user, where not even root may: on volumes that a user has mounted. Asks the
+// program kivreader, which runs as that user from the first request on. When the program dies, or doesn't answer in
+// time, the request fails, and the next one starts it anew. Any thread; one request at a time.
 class KivReaderExecutor final {
  public:
   static constexpr std::string_view errorDomain = "KivReaderExecutorErrorDomain";
   static std::string standardProgram() { return HelperProcess::standardPath("kivreader"); }
   static bool isNeededFor(const Volume& volume);
 
-  // The delegate outlives it, and may end the wait for an answer.
+  // The delegate must outlive this object, and may end the wait for an answer.
   explicit KivReaderExecutor(uid_t owner, std::string program = standardProgram(), OpDelegate* opDelegate = nullptr,
                              std::chrono::milliseconds longestAnswer = std::chrono::minutes(5));
 
-  // Known to one process of the helper only.
+  // A file that the helper has open. Only the process that opened it knows the number.
   struct OpenFile {
     int32_t number;
     uint64_t launch;

@@ -41,16 +41,16 @@ class KivReaderExecutorTest : public testing::Test {
 TEST_F(KivReaderExecutorTest, SurvivesBadHelpers) {
   const Bytes opened{0, 0, 0, 1};
   Bytes buffer(10);
-  // One that sends too much.
+  // A helper that sends too much.
   KivReaderExecutor talkative(me_, helperWith({opened, Bytes(100)}, "exec sleep 100"));
   const auto first = talkative.openPath("/a").value();
   EXPECT_FALSE(talkative.read(first, buffer));
-  // The next one knows another file by the same number.
+  // The next process of the helper uses the same number for another file.
   const auto second = talkative.openPath("/b").value();
   EXPECT_EQ(second.number, first.number);
   EXPECT_FALSE(talkative.read(first, buffer));
 
-  // One that ends when it is asked for a path with a line break.
+  // A helper that ends when it is asked for a path with a line break.
   KivReaderExecutor dying(me_, helperWith({opened}, "read -r request"));
   EXPECT_TRUE(dying.openPath("/a"));
   EXPECT_FALSE(dying.openPath("/a\n"));

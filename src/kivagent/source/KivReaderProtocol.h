@@ -32,7 +32,8 @@ inline Result<std::string> readPath(BufferedInputStream& from) {
   return std::string(textOf(bytes));
 }
 
-// In the order of the wire. The field gets an integer of the wire's size, and the value.
+// Visits the fields of a status in the order in which they are sent. `field` gets an integer of the sent size, and the
+// value.
 template <class Status, class Field>
 void visitStatus(Status& status, Field field) {
   constexpr uint32_t k32 = 0;

@@ -19,7 +19,7 @@ constexpr int kItem = O_PATH | O_NOFOLLOW | O_CLOEXEC;
 constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
 constexpr size_t kMostOpen = 256;
 
-// A path that system calls take. One that is too long begins at a directory that is held open.
+// A path that system calls take. Where the original is too long, it begins at a directory that is held open.
 struct Place {
   Descriptor start;
   std::string path;
@@ -51,7 +51,7 @@ Result<FileStatus> statusOfItem(int item) {
 }
 
 Source::Attributes attributesOfItem(int item, const std::string& name) {
-  // Nearly no item has any, and then one call says so. ACLs are among them.
+  // Nearly no item has extended attributes, of which ACLs are a kind: then one call is enough.
   const ssize_t size = ::flistxattr(item, nullptr, 0);
   if (size == 0 || (size < 0 && errno == ENOTSUP)) return {};
   Source::Attributes attributes{.aclText = FileACL::aclText(item, name), .xattrs = XattrSet::fromItem(item, name)};
@@ -79,7 +79,7 @@ class LocalFile final : public Source::File {
       const off_t start = ::lseek(fd, end, SEEK_HOLE);
       if (start < 0 || start >= size) break;
       end = ::lseek(fd, start, SEEK_DATA);
-      if (end < 0) end = size;  // it reaches to the end of the file
+      if (end < 0) end = size;  // the hole reaches to the end of the file
       if (end > start) holes.push_back({static_cast<uint64_t>(start), static_cast<uint64_t>(end - start)});
     }
     ::lseek(fd, position, SEEK_SET);
@@ -92,12 +92,12 @@ class LocalFile final : public Source::File {
   FDInputStream stream_;
 };
 
-// What lies in an open directory, or at a path.
+// Opens a file in an open directory, or at a path.
 Result<std::unique_ptr<Source::File>> openFileAt(int directory, const std::string& name) {
   constexpr int kFile = O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NOCTTY;
   // What was a file when it was listed may be a pipe by now, on which opening would wait.
   Descriptor descriptor(::openat(directory, name.c_str(), kFile | O_NONBLOCK));
-  // Only a regular file says so: a file server has leased it, and gives it back when asked to wait.
+  // Only a regular file gives EAGAIN: a file server has leased it, and gives it back while the second call waits.
   if (!descriptor && errno == EAGAIN) descriptor = Descriptor(::openat(directory, name.c_str(), kFile));
   if (!descriptor) return fail(posixError(errno, "Failed to open file"));
   const FileStatus status = TRY(FileStatus::ofDescriptor(descriptor.get()));
@@ -186,8 +186,8 @@ class LocalSource::LocalDirectory final : public Directory {
     Handle open = TRY(parent ? openItem(parent, name_) : source_.openFolder());
     const FileStatus status = TRY(FileStatus::ofDescriptor(open->descriptor.get()));
     const std::lock_guard lock(mutex_);
-    // Each mount of a share has another device number. The failure is not "not found": what was still to be read must
-    // not be left out in silence.
+    // Device numbers are compared within one mount only: each mount of a share has another one. The error is not "not
+    // found", because what was still to be read must not be left out in silence.
     if (!status.isSameItemAs(status_) || (status.dev != status_.dev && open->mount == mount_))
       return fail("LocalSourceErrorDomain", -1, "Another directory has taken the place of " + name_);
     open_ = open;
@@ -199,7 +199,7 @@ class LocalSource::LocalDirectory final : public Directory {
   LocalSource& source_;
   std::mutex mutex_;  // guards all below
   std::weak_ptr<OpenDirectory> open_;
-  uint64_t mount_;  // of the status
+  uint64_t mount_;  // in which status_ was read
   FileStatus status_;
 };
 

@@ -10,10 +10,9 @@ namespace kiv {
 
 // A folder of this computer, read live. Its path may be longer than the system takes at once.
 //
-// A directory stays open while it is in use, so that it is read to its end whatever its name is by then. Descriptors
-// are few, though, and trees may be thousands of levels deep: then only the last ones stay open, and another is opened
-// again when it is needed, from the nearest one above it that is open. Files need their source no more once they are
-// open.
+// A directory stays open while it is in use, so that it is read to its end even when it is renamed. Descriptors are
+// few, though, and trees may be thousands of levels deep: so only the directories opened last stay open. Any other is
+// opened again when it is needed, from the nearest open one above it. An open file doesn't need its source any more.
 class LocalSource final : public Source {
  public:
   explicit LocalSource(std::string folder) : folder_(std::move(folder)) {}
@@ -36,11 +35,11 @@ class LocalSource final : public Source {
   using Handle = std::shared_ptr<OpenDirectory>;
 
   Result<Handle> openFolder();
-  Result<Handle> keepOpen(Descriptor descriptor, uint64_t mount);  // fails with errno when there is none
+  Result<Handle> keepOpen(Descriptor descriptor, uint64_t mount);  // fails with errno when there is no descriptor
   void close(const Handle& directory);
 
   const std::string folder_;
-  std::atomic<uint64_t> mount_ = 0;  // counts them
+  std::atomic<uint64_t> mount_ = 0;  // the number of the present mount
 
   std::mutex mutex_;          // guards all below
   std::vector<Handle> open_;  // the oldest first

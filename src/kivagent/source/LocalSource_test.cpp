@@ -114,7 +114,7 @@ TEST_F(LocalSourceTest, OpensAgainOnlyWhatItKnows) {
   EXPECT_LT(std::ranges::distance(fs::directory_iterator("/proc/self/fd")), 500);
   for (const size_t level : {0, 500, 100, 999}) EXPECT_TRUE(way[level]->statusOf("d")) << level;
 
-  // Each mount of a share is another one.
+  // As if a share had been mounted anew.
   source_.closeDirectories();
   EXPECT_TRUE(way[500]->statusOf("d"));
 

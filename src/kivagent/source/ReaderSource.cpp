@@ -6,7 +6,7 @@
 namespace kiv {
 namespace {
 
-// The user may also have answered in the helper's place.
+// Bits that give a program rights are not believed: the user may have answered in the helper's place.
 Result<FileStatus> statusOfPath(KivReaderExecutor& executor, const std::string& path) {
   FileStatus status = TRY(executor.lstat(path));
   if (!status.isDirectory()) status.mode &= ~Source::kModeForRights;
@@ -34,8 +34,8 @@ class KivReaderInputStream final : public Source::File {
   Result<size_t> read(ByteSpan into) override { return executor_.read(file_, into); }
   std::string description() const override { return path_; }
 
-  // Only paths have one. If another file has taken this one's place, the older status makes sure that the next run sees
-  // a difference.
+  // The helper tells the status of paths only. If another file is at the path by now, the older status makes sure that
+  // the next run sees a difference.
   Result<FileStatus> status() override {
     const auto now = statusOfPath(executor_, path_);
     if (now && now->ino == status_.ino) status_ = *now;

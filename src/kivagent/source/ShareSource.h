@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// A folder on a network share. A lost connection is made again. An open directory goes on with it; an open file fails
-// with ETIMEDOUT, which asks to read it from its beginning: it may be another one by now.
+// A folder on a network share. A lost connection is made again. Open directories go on with the new one. An open file
+// fails with ETIMEDOUT, and must be read from its beginning: it may be another file by now.
 class ShareSource final : public Source {
  public:
   // The folder's path begins at the share's root.
@@ -31,7 +31,7 @@ class ShareSource final : public Source {
   const std::shared_ptr<UNCVolume> volume_;
   LocalSource mounted_;
 
-  std::mutex mutex_;          // guards the number
+  std::mutex mutex_;          // guards mountGeneration_
   uint64_t mountGeneration_;  // of the directories that are open
 };
 

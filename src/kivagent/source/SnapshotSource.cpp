@@ -84,7 +84,7 @@ class SnapshotSource::FrozenDirectory final : public Directory {
     return !mountPoints_.empty() && std::ranges::count(mountPoints_, "/" + name + "/");
   }
 
-  // The same directory as it is now.
+  // The same directory in the live folder, opened when it is first needed.
   Result<Directory*> live() {
     const std::lock_guard lock(source_.mutex_);
     std::vector<FrozenDirectory*> closed;
@@ -102,7 +102,7 @@ class SnapshotSource::FrozenDirectory final : public Directory {
   SnapshotSource& source_;
   const std::unique_ptr<Directory> directory_;
   MountPoints mountPoints_;
-  std::unique_ptr<Directory> live_;  // where it was needed
+  std::unique_ptr<Directory> live_;  // null until it is needed
 };
 
 std::unique_ptr<Source> SnapshotSource::open(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot) {
@@ -135,11 +135,11 @@ SnapshotSource::SnapshotSource(const std::string& folder, std::shared_ptr<const 
       frozen_(stringByAppendingPathComponent(
           snapshot_->path(), slashed(folder).substr(slashed(snapshot_->underlyingVolumeMountPoint()).size()))) {}
 
-// The numbers of a snapshot are others each time, and would make everything look changed.
+// A snapshot has another device number and mount id each time, which would make everything look changed.
 FileStatus SnapshotSource::asLive(FileStatus status) const {
   status.dev = volume_.dev;
   status.mountId = volume_.mountId;
-  // That of the top directory is the time when the last snapshot was deleted.
+  // The top directory's change time is when the last snapshot was deleted.
   if (status.ino == kSubvolume) status.changeTime = status.modificationTime;
   return status;
 }

@@ -7,11 +7,11 @@
 
 namespace kiv {
 
-// A folder of this computer, as it was when the snapshot of its volume was taken. Other volumes that are mounted in it,
-// and subvolumes of their own, are not in the snapshot and are read live.
+// A folder of this computer, as it was when the snapshot of its volume was taken. Other volumes mounted in the folder,
+// and subvolumes in it, are not in the snapshot and are read live.
 class SnapshotSource final : public Source {
  public:
-  // A live source when the folder is not in the snapshot itself, as behind a link to another volume.
+  // Gives a live source when the folder itself is not in the snapshot, for instance behind a link to another volume.
   static std::unique_ptr<Source> open(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot);
 
   Result<FileStatus> statusOf(const std::string& name) override;
@@ -25,7 +25,7 @@ class SnapshotSource final : public Source {
   using MountPoints = std::vector<std::string>;  // slashed, below a directory
 
   SnapshotSource(const std::string& folder, std::shared_ptr<const APFSSnapshot> snapshot, const FileStatus& volume);
-  Result<bool> isFrozen();  // the folder itself, which may be newer than the snapshot
+  Result<bool> isFrozen();  // false when the folder is newer than the snapshot
   FileStatus asLive(FileStatus status) const;
 
   const std::shared_ptr<const APFSSnapshot> snapshot_;

@@ -14,12 +14,13 @@ namespace kiv {
 
 // Where a run reads the files of one backup folder: the local file system, or something that stands for it. A source
 // holds one item, the folder, under the name kFolder; each directory is a source of what lies in it. So the way to an
-// item is walked once, and what is told of it is all its own, whatever others put in its place meanwhile. Symbolic
-// links are not followed. What is not there fails with an error that isNotFound(). Any number of threads may read at a
-// time; what they open must not outlive what it was opened from.
+// item is walked once, and all that is read there belongs to the same item, whatever others put in its place meanwhile.
+// Symbolic links are not followed. A missing item fails with an error that isNotFound(). Any number of threads may read
+// at a time; whatever they open must not outlive the source that it was opened from.
 //
-// On volumes that users may bring or mount themselves, a program has no rights of its own, whatever its mode says. So
-// that it gets none when it is restored to another volume, the status and the attributes of an item there lack them.
+// On volumes that users may bring or mount themselves, the system ignores the set-user-id bits and capabilities of
+// programs. The status and attributes of items there are given without them, or a restore to another volume would bring
+// them into force.
 class Source {
  public:
   static constexpr uint32_t kModeForRights = S_ISUID | S_ISGID;  // of all but directories
@@ -42,7 +43,7 @@ class Source {
   // A regular file.
   class File : public InputStream {
    public:
-    virtual Result<FileStatus> status() = 0;  // now
+    virtual Result<FileStatus> status() = 0;  // as it is now
     virtual std::vector<Hole> holes() = 0;    // leaves the position of the stream alone
     virtual Attributes attributes() = 0;
   };
@@ -62,7 +63,7 @@ class Source::Directory : public Source {
   virtual Result<std::vector<std::string>> names() = 0;
   virtual Attributes attributes() = 0;
 
-  // In the folder, which is "/".
+  // The path in the folder, which itself is "/".
   std::string path() const { return parent_ ? parent_->pathOf(name_) : kFolder; }
   std::string pathOf(const std::string& name) const;
 
@@ -74,8 +75,8 @@ class Source::Directory : public Source {
   const std::string name_;
 
  private:
-  // Trees may be tens of thousands of levels deep. To keep the path of each takes too much memory, and to put each
-  // together from all its names too much time. So every hundredth has its own; the others' are empty.
+  // Trees may be tens of thousands of levels deep. Keeping the path of each directory takes too much memory, and making
+  // each from all its names too much time. So every hundredth level keeps its path; the others' are empty.
   const size_t depth_;
   std::string path_;
 };
