@@ -15,7 +15,7 @@ std::optional<int64_t> seconds(const std::optional<Date>& date) {
   return date ? std::optional(wholeSecondsSince1970(*date)) : std::nullopt;
 }
 
-// With the highest severity of its errors as the last column.
+// Selects activities, with the highest severity of their errors as the last column.
 std::string selectActivities(std::string_view condition) {
   return fmt::format("SELECT {}, (SELECT MAX(severity) FROM activity_errors WHERE activity_uuid = activities.uuid) "
                      "FROM activities WHERE {}",
@@ -39,7 +39,7 @@ Result<> ActivityTable::insertActivity(const Activity& a) {
   std::optional<std::string> selectedKeys;
   if (!a.selectedKeys.empty()) selectedKeys = fmt::format("{}", fmt::join(a.selectedKeys, "\n"));
   return database_.inTransaction([&](Connection& db) -> Result<> {
-    // One from a time when the clock was wrong would stay the latest, and hide how the plan's backups go.
+    // An activity that a wrong clock has dated in the future would stay the latest, and hide how the plan's backups go.
     TRY(db.execute(
         "UPDATE activities SET updated_time = ?1 WHERE type = ?2 AND backup_plan_id = ?3 AND updated_time > ?1",
         seconds(a.createdDate), a.type, a.backupPlanDbId));

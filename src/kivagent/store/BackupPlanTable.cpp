@@ -36,7 +36,7 @@ Result<BackupPlan> planWithDbId(Connection& db, int64_t dbId) {
   return std::move(found.front());
 }
 
-// The active one, else the last changed.
+// Gives the active plan of each set, else the one that was changed last.
 Result<std::vector<BackupPlan>> onePlanForEachBackupSet(Connection& db) {
   auto plans = TRY(select(db, "ORDER BY active DESC, updated_time DESC, id DESC"));
   std::set<std::pair<std::optional<int64_t>, std::string>> seen;
@@ -54,7 +54,7 @@ std::string insertStatement() {
       names, values);
 }
 
-// Answers the plan as it can be read again.
+// Writes the plan, and returns it as the database has it.
 Result<BackupPlan> write(Connection& db, BackupPlan plan, ChangedBy by = ChangedBy::user) {
   const bool syncNeeded = by == ChangedBy::user;
   plan.updatedDate = now();
@@ -110,7 +110,7 @@ Result<BackupPlan> BackupPlanTable::saveBackupPlan(const BackupPlan& plan, Chang
         return write(db, std::move(changed), by);
       },
       Durability::full));
-  // From now on the set opens only with its password.
+  // The set of a deleted plan opens only with its password from now on.
   const auto deleted = saved.active ? Result<>() : deleteKeys(*saved.planDbId);
   listener_.backupPlanWasModified(saved);
   TRY(deleted);

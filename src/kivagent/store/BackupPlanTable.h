@@ -28,8 +28,8 @@ class BackupPlanTable final : public PlanStore {
   Result<std::vector<BackupPlan>> allBackupPlans();     // one for each backup set, oldest first
   Result<BackupPlan> backupPlanWithDbId(int64_t dbId);  // -2 "backup plan not found"
 
-  // Without planDbId it is a new plan, and beforeInsertEnds runs with its id before it counts as saved. When the row
-  // was written, the rest of a save is carried out whatever fails, and the first failure is returned. A save neither
+  // A plan without planDbId is a new one: beforeInsertEnds runs with its id before the plan counts as saved. Once the
+  // row is written, the rest of a save is carried out whatever fails, and the first failure is returned. A save neither
   // changes isEncrypted nor takes backupSetIsInitialized back.
   Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override { return saveBackupPlan(plan, ChangedBy::user); }
   Result<BackupPlan> saveBackupPlan(const BackupPlan& plan, ChangedBy by);
@@ -41,7 +41,8 @@ class BackupPlanTable final : public PlanStore {
   Result<BackupPlan> changeBackupPlan(int64_t dbId, const std::function<void(BackupPlan&)>& change);
   // The date of the last complete backup, which is in the rows only.
   Result<> setLastBackedUp(int64_t dbId, Date date);
-  // Dates in the future were written while the clock was wrong. Schedules and alarms count from them: they become now.
+  // Sets dates in the future to now. They were written while the clock was wrong, and schedules and alarms count from
+  // them.
   Result<> correctFutureDates();
 
   Result<> deactivateBackupPlansWithInactiveStorageLocations();

@@ -82,7 +82,7 @@ Result<> makeTable(Connection& db, const Table& table) {
   return {};
 }
 
-// Earlier releases judged errors differently, or not at all.
+// Earlier releases gave errors other severities, or none.
 Result<> recomputeSeverities(Connection& db) {
   struct Kind {
     std::optional<std::string> domain;

@@ -30,7 +30,7 @@ class ServerDatabase final {
   // begin anew without its plans would end their backups, and nobody would notice.
   Result<> initializeDB();
 
-  // As Database has them.
+  // These two are the same as in Database.
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     if (!database_) return fail(closed());

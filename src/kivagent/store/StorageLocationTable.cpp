@@ -49,7 +49,7 @@ Result<StorageLocation> write(Connection& db, StorageLocation location, ChangedB
   return locationWithDbId(db, *location.dbId);
 }
 
-// The agent can have made a key for this location and kept it in a file.
+// Deletes the file of the key that the agent may have made for this location.
 void removePrivateKey(const StorageLocation& location) {
   const auto generated = location.generatedPrivateKeyPath();
   if (::unlink(generated.c_str()) != 0 && errno != ENOENT)

@@ -21,13 +21,13 @@ class StorageLocationTable final : public StorageLocationStore {
   Result<StorageLocation> storageLocationWithDbId(int64_t dbId);  // active or not; -2 "storage location not found"
   Result<StorageLocation> kivPremiumStorageLocation();
 
-  // Tells clients. A location that stops being active loses its secrets.
+  // Saves the location and tells clients. A location that stops being active loses its secrets.
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location) override {
     return saveStorageLocation(location, ChangedBy::user);
   }
   Result<StorageLocation> saveStorageLocation(const StorageLocation& location, ChangedBy by);
   Result<> deleteStorageLocation(int64_t dbId);             // not while an active plan uses it
-  Result<> deleteSecrets(const StorageLocation& location);  // with the key that the agent keeps for it
+  Result<> deleteSecrets(const StorageLocation& location);  // and the file of the key that the agent keeps for it
 
   static Result<std::vector<StorageLocation>> lastChangedFirst(Connection& db);  // active or not
 

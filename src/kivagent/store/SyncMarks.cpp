@@ -30,7 +30,7 @@ void setSyncNeeded(RecordsToSync& records, RecordsToSync unsent) {
   for (const auto& before : unsent.backupPlans)
     for (auto& plan : records.backupPlans)
       if (plan.planDbId == before.planDbId) plan.syncNeeded |= before.syncNeeded;
-  // One that has changed since was read again.
+  // An activity that has changed since was read again, and replaces the unsent one.
   std::set<std::string> read;
   for (const auto& activity : records.activities) read.insert(activity.uuid);
   std::erase_if(unsent.activities, [&](const auto& activity) { return read.contains(activity.uuid); });
@@ -46,7 +46,7 @@ Result<> setSyncNeededOnAllBackupPlansAndStorageLocations(ServerDatabase& databa
 
 Result<> clearSyncNeededOnActivities(ServerDatabase& database) {
   return database.inTransaction([](Connection& db) {
-    // From now on they are looked for every few seconds. Only a managed computer needs the index.
+    // A managed computer looks for marked activities every few seconds. Others don't need this index.
     return executeAll(db, {"UPDATE activities SET sync_needed = 0 WHERE sync_needed = 1",
                            "CREATE INDEX IF NOT EXISTS activities_sync_needed ON activities (sync_needed) "
                            "WHERE sync_needed = 1"});

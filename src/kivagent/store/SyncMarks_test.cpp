@@ -30,7 +30,7 @@ TEST_F(SyncMarksTest, TellWhatTheServiceMustHear) {
   EXPECT_EQ(marks(records), std::tuple(true, true, 1));
   EXPECT_EQ(records.activities.at(0).message, "Backing up");
 
-  // What the service itself has changed has no mark.
+  // Changes that come from the service have no mark.
   location.name = plan.name = "New name";
   ASSERT_TRUE(locations_.saveStorageLocation(location, ChangedBy::service));
   ASSERT_TRUE(plans_.saveBackupPlan(plan, ChangedBy::service));
