@@ -6,8 +6,8 @@
 
 namespace kiv::BackupPlanInitializer {
 
-// Records where the volume of each folder is mounted, for folders that are known by their path. Those on network shares
-// are left alone. After an error, the folders before it have theirs.
+// Records where the volume of each folder is mounted, for folders that are known by their path. Folders on network
+// shares are left alone. After an error, the folders before it have their mount points.
 Result<> intializeBackupFolderPlanMountPointsForBackupPlan(BackupPlan& plan, VolumeLookup& volumes);
 
 }  // namespace kiv::BackupPlanInitializer

@@ -90,7 +90,7 @@ void VolumeManager::removeListener(VolumeManagerListener& listener) {
 }
 
 void VolumeManager::volumeWillUnmount(const std::string& mountPoint) {
-  if (mountPoint == "/") return;  // look-ups count on it
+  if (mountPoint == "/") return;  // look-ups count on its entry
   {
     std::lock_guard lock(reloadMutex_);
     Entries remaining = *entries();
@@ -108,7 +108,7 @@ VolumeManager::Entries VolumeManager::entriesOf(const std::vector<MountedFileSys
     const bool isNew = seen.emplace(mounted.device, mounted.source, mounted.root).second;
     entries.push_back({volumeOf(mounted), !isNew && mounted.mountPoint != "/"});
   }
-  // In a changed root directory, the table may not show what that lies on.
+  // After chroot, the table may lack the file system of the root directory.
   if (!find(entries, &Volume::mountPoint, "/")) entries.insert(entries.begin(), {volumeOf({.mountPoint = "/"})});
   return entries;
 }

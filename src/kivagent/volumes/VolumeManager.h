@@ -14,7 +14,7 @@
 
 namespace kiv {
 
-// Is told on the main queue what happens to volumes.
+// Hears on the main queue what happens to volumes.
 class VolumeManagerListener {
  public:
   virtual ~VolumeManagerListener() = default;
@@ -41,8 +41,8 @@ class VolumeManager final : public VolumeLookup {
   void addListener(VolumeManagerListener& listener);
   void removeListener(VolumeManagerListener& listener);
 
-  // For systems that announce it. If the volume is still there after a while, it counts as mounted again. Linux tells
-  // only afterwards, through the mount table.
+  // For systems that announce an unmount. If the volume is still there after a while, it counts as mounted again. Linux
+  // tells only afterwards, through the mount table.
   void volumeWillUnmount(const std::string& mountPoint);
 
   // Reads the mount table at once. False if that failed.
@@ -51,7 +51,7 @@ class VolumeManager final : public VolumeLookup {
  private:
   struct Entry {
     Volume volume;
-    bool isRepeated = false;  // the same file system stands before it, mounted elsewhere
+    bool isRepeated = false;  // the same file system, mounted elsewhere, is in the list already
   };
   using Entries = std::vector<Entry>;
   static Entries entriesOf(const std::vector<MountedFileSystem>& table);
@@ -66,14 +66,14 @@ class VolumeManager final : public VolumeLookup {
   MountTable& table_;
   MainQueue& queue_;
   const std::chrono::nanoseconds readdDelay_;
-  std::mutex reloadMutex_;    // held from reading the table to publishing it, or an old one could win
-  mutable std::mutex mutex_;  // guards the next two
+  std::mutex reloadMutex_;    // held from reading the table to publishing it, or an older table could win
+  mutable std::mutex mutex_;  // guards entries_ and lastLookupMissReloadTime_
   std::shared_ptr<const Entries> entries_;
   std::optional<std::chrono::steady_clock::time_point> lastLookupMissReloadTime_;
   // On the main queue only:
   std::set<VolumeManagerListener*> listeners_;
   std::shared_ptr<const Entries> told_;  // what listeners know
-  std::jthread watcher_;                 // last: it uses all the others
+  std::jthread watcher_;                 // declared last: it uses all the others
 };
 
 }  // namespace kiv

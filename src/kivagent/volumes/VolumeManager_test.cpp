@@ -31,7 +31,7 @@ class ScriptedMountTable : public MountTable {
     hasChanged_ = false;
     return true;
   }
-  // Without an event, only a reload shows it.
+  // Without an event, only a reload shows the new table.
   void set(std::vector<MountedFileSystem> mounted, bool event = true) {
     std::lock_guard lock(mutex_);
     mounted_ = std::move(mounted);
@@ -123,7 +123,7 @@ TEST_F(ScriptedVolumeManagerTest, NamesVolumes) {
 }
 
 TEST_F(ScriptedVolumeManagerTest, FindsTheVolumeOfAPath) {
-  VolumeManager& volumes = managerOf({{.mountPoint = "/V/A"}, {.mountPoint = "/V/A/B"}});  // not even a root
+  VolumeManager& volumes = managerOf({{.mountPoint = "/V/A"}, {.mountPoint = "/V/A/B"}});  // lacks even "/"
   for (const auto& [path, mountPoint] : std::map<std::string, std::string>{
            {"/V/A/B/x", "/V/A/B"}, {"/V/A/x", "/V/A"}, {"/V/A", "/V/A"}, {"/V/Ab/x", "/"}, {"/", "/"}})
     EXPECT_EQ(volumes.volumeForPath(path)->mountPoint, mountPoint) << path;
@@ -184,7 +184,7 @@ TEST_F(ScriptedVolumeManagerTest, AVolumeThatStaysAfterAllIsBackAgain) {
   EXPECT_THAT(takeEvents(2), ElementsAre("unmounted /mnt/disk", "mounted /mnt/disk"));
 }
 
-// In a mount namespace of its own, which ends with the process: nothing stays mounted, whatever happens.
+// Mounts in a namespace of its own, which ends with the process: nothing stays mounted, whatever happens.
 class LoopMountTest : public VolumeManagerTest {
  protected:
   void SetUp() override {
