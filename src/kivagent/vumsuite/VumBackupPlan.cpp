@@ -164,7 +164,7 @@ std::vector<VumBackupPlanVolume> VumBackupPlan::volumesSortedByMountPoint() cons
   return volumes;
 }
 
-// --- For who edits or displays it ---
+// --- For editing and display ---
 
 bool VumExclusion::matches(std::string_view filename, std::string_view path) const {
   switch (type) {

@@ -70,7 +70,7 @@ struct VumBackupPlan {
 
   std::vector<VumBackupPlanVolume> volumesSortedByMountPoint() const;
 
-  // --- For who edits or displays it ---
+  // --- For editing and display ---
 
   uint64_t threadCount() const;
   void deleteBackupPlanVolume(const std::string& diskIdentifier);
@@ -105,7 +105,7 @@ struct VumAgentConfig {
   int32_t logLevel = 3;
 
   bool operator==(const VumAgentConfig&) const = default;
-  // Without a file, what is above.
+  // Without a file, the defaults above.
   static Result<VumAgentConfig> load(const std::string& applicationSupportDir);
   Json toJSON() const;
 };

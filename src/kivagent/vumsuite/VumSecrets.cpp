@@ -21,7 +21,7 @@ Result<KeySet> VumSecrets::keySet() const {
   if (!file && file.error().isNotFound()) return fail("VumSecretsKeySet", -2, path + " not found");
   if (!file) return fail(file.error());
   const auto keys = unlockKeys(*file, "KIV_ENCRYPTED_MASTER_KEYS", keySetPassword());
-  constexpr int64_t kCannotOpen = -40;  // this product's code
+  constexpr int64_t kCannotOpen = -40;  // the other product's code for this
   if (!keys)
     return fail(KeySet::errorDomain, keys.error().code() == code::kWrongPassword ? kCannotOpen : -1,
                 keys.error().description());

@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// The passwords that the maker's other product keeps on this computer. Any thread; each reads its file anew and takes a
-// tenth of a second.
+// The passwords that the maker's other product keeps on this computer. Any thread; each call reads its file anew and
+// takes a tenth of a second.
 //
 //   secrets/encrypted_secrets_keyset.dat       keys, locked with a fixed text and the computer's serial number
 //   secrets/account.secret, encryption.secret  texts, encrypted with these keys
@@ -19,7 +19,7 @@ class VumSecrets final {
 
   explicit VumSecrets(const std::string& applicationSupportDir) : directory_(applicationSupportDir + "/secrets") {}
 
-  // -2 when there is none; so the others.
+  // These fail with -2 when there is no such secret.
   Result<std::string> accountPassword() const { return read("account"); }
   Result<std::string> encryptionPassword() const { return read("encryption"); }
   Result<std::string> secretAccessKeyForStoreUUID(const std::string& storeUUID) const {
