@@ -34,18 +34,18 @@ struct Item {
 
 using ItemsByName = std::map<std::string, Item>;
 
-// When somebody opened a storage location. Of the listings that are remembered, a job believes only those of whoever
-// opened it no earlier than the job itself: no directory on the way to them is from before, either. Clients that only
-// browse believe all, which is the value {}.
+// When a storage location was opened. A cached listing keeps the opening time of whoever made it, and a job uses only
+// listings whose time is not before its own: then no directory on the way to them is older than the job, either.
+// Clients that only browse use all listings, which is what the value {} means.
 using OpeningTime = std::chrono::steady_clock::time_point;
 
-// Takes an entry of a provider's listing. One whose name would lead elsewhere when it is joined to a path is left out.
+// Adds an entry of a provider's listing, unless its name would lead elsewhere when it is joined to a path.
 void addListedItem(ItemsByName& items, Item item, const std::string& directoryPath);
 
-// Some services list a new object only after a while. Whether one that was stored then may still be missing.
+// Whether an object stored at that time may still be missing in listings: some services list new objects late.
 bool mayBeUnlisted(Date stored);
 
-// Each of Item::versionIds.
+// Splits Item::versionIds.
 std::vector<std::string> separateVersionIds(std::string_view versionIds);
 
 }  // namespace kiv

@@ -40,8 +40,8 @@ class ItemFS {
   // Providers that address objects by identifier refresh their cache and look again before they answer "not found".
   virtual Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
                                              DataTransferDelegate* dtd, OpDelegate* opDelegate) = 0;
-  // Without a range, the whole object. The number of bytes placed in the buffer; an object store may have sent more
-  // than asked for, but never more than the buffer holds.
+  // Without a range, reads the whole object. Returns the number of bytes placed in the buffer: an object store may have
+  // sent more than asked for, but never more than the buffer holds.
   virtual Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                                DataTransferDelegate* dtd, OpDelegate* opDelegate) = 0;
   virtual Result<Item> createFile(ByteView contents, const std::string& path,
@@ -52,11 +52,11 @@ class ItemFS {
   virtual Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) = 0;
   virtual Result<uint64_t> freeBytesAtPath(const std::string& path);  // no limit: the largest signed 64-bit value
   virtual Result<> clearItemIdCache();
-  // For whoever removes what a listing lacks: the next listings of the directory and of all below it are asked of the
-  // provider, whatever is remembered of them.
+  // For callers that remove what a listing lacks: makes the next listings of the directory, and of all directories
+  // below it, come from the provider, not from a cache.
   virtual Result<> forgetListings(const std::string& directory);
 
-  // Versions and locks; some object stores only.
+  // Versions and locks, which only some object stores have.
   virtual Result<Bytes> contentsOfFileAtPathWithGeneration(const std::string& path, const std::string& generation,
                                                            DataTransferDelegate* dtd, OpDelegate* opDelegate);
   virtual Result<> rewriteFileAtPath(const std::string& path, const std::string& fromGeneration,
@@ -69,7 +69,7 @@ class ItemFS {
   // Whether the provider still accepts the login. Refused: false, with the provider's own error in `refusal`.
   virtual Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal);
 
-  // Without a caller so far: reading a user's own files, as only folders can.
+  // For reading a user's own files, which only folders support. Nothing calls these functions so far.
   virtual Result<std::vector<std::string>> itemNamesInDirectory(const std::string& path);
   virtual Result<FileStatus> lstatPath(const std::string& path);
   virtual Result<std::optional<std::string>> aclTextForPath(const std::string& path);
@@ -81,7 +81,8 @@ class ItemFS {
   std::unexpected<Error> unsupported(std::string text) const { return fail(errorDomain(), -1, std::move(text)); }
   // For providers whose listings have no deleted items.
   Result<> refuseDeletedItems(bool includeDeletedItems) const;
-  // For providers with tokens: whether they let the directory be listed. The codes are those of a refused login.
+  // For providers with tokens: tests the token by listing the directory. Errors with `refusalCodes` mean a refused
+  // login.
   Result<bool> testTokenByListing(const std::string& path, std::initializer_list<int64_t> refusalCodes,
                                   std::optional<Error>& refusal);
 };

@@ -21,17 +21,18 @@
 //                            testing::Values([] { return std::make_unique<LocalPlace>(); }));
 namespace kiv {
 
-// An empty place at a provider, real or fake. It goes with the object.
+// An empty place at a provider, real or fake. What it holds is removed together with this object.
 class ItemFSPlace {
  public:
   virtual ~ItemFSPlace() = default;
-  // As often as asked for, always over the same place. Null when this machine can't have one: the tests are skipped.
+  // May be called several times, always for the same place. Null when this machine can't have one: the tests are
+  // skipped.
   virtual std::unique_ptr<ItemFS> open() = 0;
   virtual std::string path() const = 0;  // all objects of the tests lie below it
   virtual bool storesEmptyFiles() const { return true; }
-  // Breaks the line at the end of the next write, which the provider repeats. False where that can't be done.
+  // Breaks the connection at the end of the next write, which the provider repeats. False where that can't be done.
   virtual bool disturbNextWrite() { return false; }
-  // A fault of some servers: while an object is replaced, readers may not find it.
+  // True for servers with this fault: while an object is replaced, readers may not find it.
   virtual bool losesReplacedObjects() const { return false; }
 };
 
@@ -59,7 +60,7 @@ class ItemFSContract : public testing::TestWithParam<std::function<std::unique_p
     return names;
   }
 
-  // Which file it is, and its length, can be told from what is in it. So a reader knows whether it saw a whole one.
+  // The content tells which file it is and how long, so that a reader knows whether it saw a whole file.
   static Bytes recognisable(uint8_t seed) {
     return Bytes(200'000 + size_t{seed} * 10'000, static_cast<uint8_t>(seed + 1));
   }
@@ -92,7 +93,7 @@ struct RefusingDelegate final : OpDelegate, DataTransferDelegate {
 };
 
 TEST_P(ItemFSContract, WritesReadsAndReplaces) {
-  // The last one is shorter than the one that it replaces.
+  // The last object is shorter than the one that it replaces.
   for (const size_t size : {0, 1, 3'000'000, 1'000}) {
     SCOPED_TRACE(size);
     if (size == 0 && !place_->storesEmptyFiles()) continue;
@@ -154,12 +155,12 @@ TEST_P(ItemFSContract, RemovesWhatIsNamedAndNothingElse) {
   for (const char* path : {"folder/a", "folder/ab", "folder2/a"}) ASSERT_TRUE(create(bytesOf("x"), path));
   ASSERT_TRUE(fs_->removeFileAtPath(at("folder/a"), {}, nullptr));
   EXPECT_EQ(names("folder"), std::vector<std::string>{"ab"});
-  (void)fs_->removeFileAtPath(at("folder"), {}, nullptr);  // some providers know no such thing, others refuse
+  (void)fs_->removeFileAtPath(at("folder"), {}, nullptr);  // some providers find no such file, others refuse
   EXPECT_TRUE(contents("folder/ab"));
   ASSERT_TRUE(fs_->removeFileAtPath(at("folder/ab"), {}, nullptr));
   ASSERT_TRUE(fs_->removeDirectoryAtPath(at("folder"), nullptr));
   EXPECT_EQ(names("folder2"), std::vector<std::string>{"a"});
-  // What was removed is made again.
+  // A removed folder and file can be made again.
   ASSERT_TRUE(create(bytesOf("x"), "folder/a"));
   EXPECT_EQ(names("folder"), std::vector<std::string>{"a"});
 }
@@ -171,7 +172,7 @@ TEST_P(ItemFSContract, ListsAfreshWhatOthersHaveChanged) {
   const auto other = place_->open();
   for (const char* path : {"folder/below/theirs", "folder/new", "folder/removed"})
     ASSERT_TRUE(other->createFile(bytesOf("x"), at(path), {}, {}, nullptr, nullptr)) << path;
-  // Whatever the listings of before say.
+  // Objects are found and removed although the cached listings lack them.
   EXPECT_TRUE(contents("folder/below/theirs"));
   EXPECT_TRUE(fs_->removeFileAtPath(at("folder/removed"), {}, nullptr));
   ASSERT_TRUE(fs_->forgetListings(at("folder")));
@@ -224,7 +225,8 @@ TEST_P(ItemFSContract, CountsEachByteOnceAndEndsOnce) {
     delegate.refusal = {};
     ASSERT_TRUE(fs_->createFile(written, at("counted/object"), {}, {}, &delegate, &delegate));
     EXPECT_EQ(delegate.uploaded, written.size());
-    // None where the service has kept the bytes. Two where a new line finds that the upload has ended with the old one.
+    // No restart where the service has kept the bytes. Two where the provider, connected again, learns that the upload
+    // has ended with the old connection.
     EXPECT_LE(delegate.restarts, isRepeated ? 2 : 0);
     EXPECT_LE(delegate.ends.size(), 1);
     EXPECT_THAT(delegate.ends, testing::Each(0));
@@ -272,7 +274,8 @@ TEST_P(ItemFSContract, LeavesNoPartialObjectOfAKilledWriter) {
       }
     }
     ::close(started[1]);
-    // Places with threads of their own may leave the child a lock that nobody opens there. Then it is made anew.
+    // A place with threads of its own may leave the forked child a lock that nobody releases. Then another child is
+    // made.
     if (pollfd ready{started[0], POLLIN, 0}; ::poll(&ready, 1, 20'000) == 0) {
       ::kill(writer, SIGKILL);
       ::waitpid(writer, nullptr, 0);

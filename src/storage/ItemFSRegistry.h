@@ -15,19 +15,19 @@ namespace kiv {
 class ItemFSRegistry;
 class NetworkVolumes;
 
-// What opening storage locations takes. The agent makes one and lends it; any thread may use it.
+// What is needed to open storage locations. The agent makes one and lends it; any thread may use it.
 struct StorageServices {
   const ItemFSRegistry& registry;
   const SecretStore& secrets;
   StorageLocationStore& locations;
-  NetworkVolumes* networkVolumes = nullptr;  // for files that lie on shares; the registry has its own way to them
+  NetworkVolumes* networkVolumes = nullptr;  // for users' own files on shares; locations there don't need it
 };
 
 struct StorageLocationOptions {
   std::string tempRelativePath = "/temp";  // for providers that write through temporary files
   bool allowConstrainedNetworkAccess = true;
   bool allowExpensiveNetworkAccess = true;
-  // Logs in at once: whatever key the server has is the right one from now on.
+  // Logs in at once, and accepts the server's present key as the right one from now on.
   bool acceptsFingerprint = false;
   OpeningTime openingTime = std::chrono::steady_clock::now();
 };
@@ -41,7 +41,7 @@ struct ItemFSRequest {
   std::optional<std::string> password;  // or key, or token
   std::optional<std::string> privateKeyPassphrase;
 
-  // A location that was never saved only changes in memory: whoever made it decides whether to keep it.
+  // Saves a changed location, unless it was never saved before: then whoever made it decides whether to keep it.
   Result<> saveLocation();
 };
 
@@ -51,15 +51,15 @@ struct OpenedItemFS {
   std::string pathPrefix;          // stands before every relative path
   bool usesTempFiles = false;      // a run empties the temporary directory at its start
   bool cachesPacksLocally = true;  // false where reading a pack again is as good as a cached copy
-  // Deletes an archive of a vault, where a provider has those.
+  // Deletes an archive of a vault. Empty for providers without vaults.
   std::function<Result<>(const std::string& archiveId, const std::string& vault, OpDelegate*)> deleteArchive;
 };
 
 // What a provider's folder registers.
 struct ItemFSProvider {
   using Open = std::function<Result<OpenedItemFS>(ItemFSRequest&)>;
-  // Takes from a client's request, for a new location or a saved one, what only this provider has in it, and refuses
-  // what can't be right. The names that all providers share (username, password ...) have been taken already.
+  // Takes the parameters that only this provider has from a client's request, for a new location or a saved one, and
+  // refuses wrong ones. The names that all providers share (username, password ...) have been taken already.
   using Describe = std::function<Result<>(ItemFSRequest&, const Json& params)>;
   Open open;
   Describe describe;  // may be empty
@@ -68,7 +68,7 @@ struct ItemFSProvider {
 // The providers of this program by provider type. Filled at the start, then only read.
 class ItemFSRegistry final {
  public:
-  // Stands for folders on a network share: their path begins with "//".
+  // The type under which folders on a network share are registered. Their path begins with "//".
   static constexpr std::string_view kNetworkShare = "folder on a network share";
 
   void add(std::string_view providerType, ItemFSProvider::Open open, ItemFSProvider::Describe describe = {}) {

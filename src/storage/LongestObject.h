@@ -8,8 +8,8 @@
 
 namespace kiv {
 
-// Of what is read as a whole. No backup set has longer objects, and one that takes half of the memory could not be
-// unpacked.
+// The most bytes that are read as one object. No backup set has longer objects, and an object that takes half of the
+// memory could not be unpacked.
 inline uint64_t longestObject() {
   return std::min<uint64_t>(2'000'000'000, mostMemory());
 }

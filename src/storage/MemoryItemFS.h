@@ -71,11 +71,12 @@ class MemoryItemFS : public ItemFS {
 
   std::mutex mutex;
   std::map<std::string, Bytes> files;
-  std::map<std::string, Date> dates;    // those that an item has
-  std::map<std::string, int> requests;  // "contents /a": how often
-  // Asked before a file is created or removed, on any thread and without the lock: may take its time, and may refuse.
+  std::map<std::string, Date> dates;    // the times of change, for files that have one
+  std::map<std::string, int> requests;  // how often "contents /a" was asked, and so on
+  // Called before a file is created or removed, on any thread and without the lock. It may take its time, and may
+  // refuse.
   std::function<Result<>(std::string_view change, const std::string& path)> beforeChange;
-  // The same for what is read, with the kind of request, or "list".
+  // The same before each read. The request is "list", "item", "contents", "range" or "whole".
   std::function<Result<>(std::string_view request, const std::string& path)> beforeRead;
 
  private:

@@ -14,11 +14,11 @@ struct Secret {
   static Secret passwordForStorageLocationDbId(int64_t storageLocationDbId);
   static Secret privateKeyPassphraseForStorageLocationDbId(int64_t storageLocationDbId);
   static Secret smtpPasswordForBackupPlanDbId(int64_t backupPlanDbId);
-  // Of plans made by earlier releases.
+  // Passwords of plans made by earlier releases.
   static Secret encryptionPasswordForBackupPlanDbId(int64_t backupPlanDbId);
   static Secret keySetPasswordForBackupPlanDbId(int64_t backupPlanDbId);
-  // Keys: the plan's own, the one that a password change is about to put in its place, and the one that the management
-  // service gave it.
+  // Keys of a plan: its own, the one that a password change is about to put in its place, and the one that the
+  // management service gave it.
   static Secret derivedEncryptionKeyForBackupPlanDbId(int64_t backupPlanDbId);
   static Secret nextDerivedEncryptionKeyForBackupPlanDbId(int64_t backupPlanDbId);
   static Secret proDerivedEncryptionKeyForBackupPlanDbId(int64_t backupPlanDbId);
@@ -26,7 +26,7 @@ struct Secret {
   static Secret proComputerPassword();
 
   std::string relativePath;  // below the directory of the store
-  std::string notFoundText;  // empty: the path says it
+  std::string notFoundText;  // empty: the error names the path instead
 };
 
 // Passwords and keys on the local disk, each in a file of its own, encrypted with this computer's key set and readable
@@ -38,7 +38,7 @@ class SecretStore final {
 
   SecretStore(const LocalKeyCryptor& cryptor, const std::string& applicationSupportDir);
 
-  // A secret that was never saved is -2. One that can't be read or decrypted is another error.
+  // Fails with -2 when the secret was never saved, and with another error when it can't be read or decrypted.
   Result<std::string> load(const Secret& secret) const;
   Result<> save(const Secret& secret, std::string_view value) const;
   Result<> deleteExisting(const Secret& secret) const;  // also when there is none

@@ -9,7 +9,7 @@ namespace {
 Secret lastReceived(const Secret& secret) {
   return {"received/" + secret.relativePath, {}};
 }
-// The newest first.
+// This file has several digests, separated by blanks, the newest first.
 Secret sentSinceThen(const Secret& secret) {
   return {"sent/" + secret.relativePath, {}};
 }

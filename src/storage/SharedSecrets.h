@@ -5,13 +5,13 @@
 
 #include "storage/Secret.h"
 
-// The management service has copies of this computer's secrets, and sends them with every change of their owner.
-// Meanwhile there may be newer ones here: a refresh token, or a password that the user has changed. So beside a secret
-// stand digests of what was last received in its place, and of what has been sent since then: when it comes again, none
-// of that is news.
+// The management service has copies of this computer's secrets, and sends them with every change of their owner. The
+// secret stored here may be newer: a refresh token, or a password that the user has changed. So digests are stored
+// beside each secret, of the value last received and of the values sent since then. When the service sends one of these
+// values again, the stored secret stays.
 namespace kiv {
 
-// Answers whether there was news, and another value than the stored one.
+// Stores a received value if it is news. True when this has changed the secret.
 Result<bool> storeReceivedSecret(const SecretStore& secrets, const Secret& secret,
                                  const std::optional<std::string>& value);
 Result<> noteSentSecret(const SecretStore& secrets, const Secret& secret, std::string_view value);

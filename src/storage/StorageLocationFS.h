@@ -10,7 +10,7 @@
 namespace kiv {
 
 // The only way to a storage location: joins the location's own path and relative paths, and hands the work to the
-// provider's ItemFS. A relative path has no "." or ".." component. What the operations promise is said there.
+// provider's ItemFS, which says what the operations promise. A relative path has no "." or ".." component.
 //
 // Made for one job; never changes afterwards, and any thread may use it. Opening one may talk to the network and look
 // up volumes: not on the main queue.
@@ -22,9 +22,9 @@ class StorageLocationFS final {
   // operation fails.
   static Result<StorageLocationFS> open(StorageLocation& location, const StorageServices& services,
                                         OpDelegate* opDelegate, const StorageLocationOptions& options = {});
-  // The same with the request's own secrets: for a location that isn't saved yet.
+  // Opens a location that isn't saved yet, with the secrets in the request.
   static Result<StorageLocationFS> open(ItemFSRequest& request);
-  // Over an item file system at hand.
+  // Works with an item file system that is open already.
   explicit StorageLocationFS(OpenedItemFS opened, const Provider& provider = {}, int64_t storageLocationId = 0,
                              std::string description = {});
 
@@ -38,7 +38,7 @@ class StorageLocationFS final {
 
   Result<ItemsByName> itemsByNameInDirectoryWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate,
                                                              bool includeDeletedItems = false) const;
-  // The same of a directory that may be missing, and then has none.
+  // Gives no items for a directory that is missing.
   Result<ItemsByName> itemsByNameIfPresent(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<Item> itemAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
   Result<bool> itemExistsAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
@@ -46,9 +46,11 @@ class StorageLocationFS final {
                                              OpDelegate* opDelegate, bool refreshItemIdCacheIfNotFound = true) const;
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& relativePath, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
-  // Whether an error began with one of these two and is not -2. Then nothing is lost: later the file may be read.
+  // Whether the error comes from a failed read by one of the two functions above, but not from a missing file (-2).
+  // Then nothing is lost: the file may be readable later.
   static bool couldNotRead(const Error& error);
-  // Refuses with -47 what begins with 100 zero bytes, or has no others: no object does, so the memory is corrupt.
+  // Refuses (-47) contents that begin with 100 zero bytes, or consist of zeros only: no object does, so the memory is
+  // corrupt.
   Result<Item> createFile(ByteView contents, const std::string& relativePath,
                           const std::optional<std::string>& storageClass, std::optional<Date> lockUntil,
                           DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
@@ -70,7 +72,7 @@ class StorageLocationFS final {
   Result<> lockFileAtRelativePath(const std::string& relativePath, Date until, OpDelegate* opDelegate) const;
   Result<bool> isObjectLockEnabled() const;
 
-  // The path is the provider's own.
+  // Takes the provider's own path, not a relative one.
   Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) const;
 
   // Refuses a path that could lead out of the directory it is joined to.

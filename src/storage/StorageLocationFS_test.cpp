@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-// Its provider refuses the login.
+// A provider that refuses the login.
 class RefusingFS final : public MemoryItemFS {
  public:
   Result<ItemsByName> itemsByNameInDirectory(const std::string&, bool includeDeletedItems, OpDelegate*) override {

@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// What storage locations in folders need to know of mounted volumes. The agent fills it; any thread may ask.
-// "/" and the identifier "ROOT" always answer; what is not mounted is -2.
+// What storage locations in folders need to know of mounted volumes. The agent implements it; any thread may ask. "/"
+// and the identifier "ROOT" are always found; a volume that is not mounted is -2.
 class VolumeLookup {
  public:
   virtual ~VolumeLookup() = default;

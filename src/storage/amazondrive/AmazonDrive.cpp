@@ -19,7 +19,7 @@ constexpr std::string_view kProfile = "https://api.amazon.com/user/profile";
 constexpr std::string_view kEndpoint = "https://drive.amazonaws.com/drive/v1/account/endpoint";
 constexpr int64_t kListingExpired = -38;
 constexpr int kMostRestarts = 10;
-constexpr const char* kIsOverwrite = "isOverwrite";  // conflicts go by
+constexpr const char* kIsOverwrite = "isOverwrite";  // a conflict is repeated only while replacing a file
 
 constexpr auto escaped = stringByEscapingURLCharacters;
 
@@ -37,7 +37,7 @@ Error tokenError(const CloudReply& reply) {
                fmt::format("Amazon Cloud Drive refresh_token HTTP error {}", reply.status));
 }
 
-// Of a 400, whose message may itself be a reply of a server behind the service.
+// The error code of a reply with status 400, whose message may itself be the reply of a server behind the service.
 int64_t codeOfBadRequest(const std::string& message) {
   if (message == "Next token is expired") return kListingExpired;
   if (message == "Cannot read from request.") return 500;
@@ -141,7 +141,7 @@ std::optional<AmazonDrive::Endpoint> readEndpoint(const std::string& path) {
   return endpoint;
 }
 
-// In an expression that filters a listing.
+// Escapes a name for an expression that filters a listing.
 std::string filterText(std::string_view name) {
   std::string result;
   for (const char c : name) {

@@ -4,7 +4,7 @@
 
 namespace kiv {
 
-// One Amazon Drive account. The service tells where its data lives.
+// One Amazon Drive account. The service tells which servers have the account's data.
 class AmazonDrive final : public IdDriveService {
  public:
   static constexpr std::string_view kErrorDomain = "AmazonDriveErrorDomain";
@@ -14,7 +14,7 @@ class AmazonDrive final : public IdDriveService {
     std::string rootFolderId;
   };
 
-  // Asks where the data lives, once for each saved location.
+  // Asks the service for the account's endpoint, only once for each saved location.
   static Result<std::unique_ptr<AmazonDrive>> open(CloudServices& services, const StorageLocationOptions& options,
                                                    const std::string& refreshToken,
                                                    std::optional<int64_t> storageLocationDbId, OpDelegate* opDelegate);

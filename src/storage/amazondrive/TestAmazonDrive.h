@@ -67,7 +67,7 @@ class TestAmazonDrive final : public TestCloudService {
     return jsonResponse(page);
   }
 
-  // It knows for ever what was there.
+  // The service never forgets which items were moved to the trash.
   TestHTTPResponse trash(const std::string& id) {
     auto* const node = find(id);
     if (!node) return trashed_.contains(id) ? failure(409, "Node is already trashed") : failure(404, "none");
@@ -97,7 +97,7 @@ class TestAmazonDrive final : public TestCloudService {
                         409);
   }
 
-  // Of a form.
+  // One field of a multipart form.
   static std::string part(const TestHTTPRequest& request, const std::string& name) {
     const std::string type = headerOf(request, "Content-Type");
     const std::string boundary = "\r\n--" + type.substr(type.find("boundary=") + 9);

@@ -14,7 +14,7 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kAuthorisation = "https://api.backblazeb2.com/b2api/v4/b2_authorize_account";
-constexpr double kTimeout = 90;  // of all but uploads
+constexpr double kTimeout = 90;  // in seconds, for all requests but uploads
 
 std::optional<Error> errorOf(const CloudRequest&, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
@@ -45,7 +45,7 @@ constexpr CloudRules kRules{
     .errorOf = errorOf,
     .isTokenRefused = [](const Error& error) { return error.isB2AuthTokenError(); },
     .isRepeatedUnasked = [](const Error& error, int attempt) { return attempt < 3 && error.isTransientError(); },
-    .attempts = std::numeric_limits<int>::max(),  // only the time counts
+    .attempts = std::numeric_limits<int>::max(),  // limited by time only
     .timeLimit = CloudRules::Seconds(600),
     .pause =
         [](const Error& error, int attempt) {
@@ -54,14 +54,14 @@ constexpr CloudRules kRules{
         },
 };
 
-// The service takes "+" for a blank.
+// Escapes all but slashes: the service takes "+" for a blank.
 std::string escaped(std::string_view path) {
   std::string result;
   for (const char& c : path) result += c == '/' ? "/" : stringByEscapingURLCharacters({&c, 1});
   return result;
 }
 
-// "/bucket/name/with/slashes". The name of the bucket itself is empty.
+// A path like "/bucket/name/with/slashes". For the bucket itself, the name is empty.
 struct BucketPath {
   std::string bucket;
   std::string name;
@@ -91,10 +91,10 @@ Item itemOf(const Json& file, const std::string& prefix, const std::string& dire
   }
   item.itemId = json::text(file, "fileId").value_or("");
   const auto length = json::unsignedInteger(file, "contentLength");
-  item.fileSize = length ? *length : json::unsignedInteger(file, "size").value_or(0);  // older answers have that
+  item.fileSize = length ? *length : json::unsignedInteger(file, "size").value_or(0);  // in older replies
   if (const auto milliseconds = json::integer(file, "uploadTimestamp"))
     item.fileLastModified = dateFromTimespec({*milliseconds / 1000, 0});
-  // That of a file in parts is "none", and one that was never checked has a prefix.
+  // The value is "none" for a file that was uploaded in parts, and has a prefix if the service never checked it.
   if (const auto sha1 = json::text(file, "contentSha1"); sha1 && sha1->size() == 40) item.checksum = "sha1:" + *sha1;
   return item;
 }
@@ -174,7 +174,7 @@ Result<std::vector<Json>> B2::buckets(OpDelegate* opDelegate) {
   for (const Json& allowed : elements(account, "buckets"))
     if (const auto id = json::text(allowed, "id"), name = json::text(allowed, "name"); id && name)
       buckets.push_back({{"accountId", accountId}, {"bucketId", *id}, {"bucketName", *name}});
-  if (!elements(account, "buckets").empty()) return buckets;  // such a key may not ask for a list
+  if (!elements(account, "buckets").empty()) return buckets;  // a key limited to some buckets may not ask for a list
   return elements(TRY(call("b2_list_buckets?accountId=" + stringByEscapingURLCharacters(accountId), {}, opDelegate)),
                   "buckets");
 }
@@ -195,7 +195,7 @@ Result<std::string> B2::bucketId(const std::string& name, OpDelegate* opDelegate
     bucketIds_[bucketName] = json::text(bucket, "bucketId").value_or("");
   }
   if (auto id = known()) return *std::move(id);
-  // A key that may not look says nothing about what is there.
+  // A limited key can't find out whether the bucket exists.
   return fail(kErrorDomain, isLimited ? -1 : -2,
               isLimited
                   ? fmt::format("The B2 application key is restricted to bucket(s) {}; it does not have access to "
@@ -285,7 +285,7 @@ Result<Item> B2::createFile(ByteView contents, const std::string& path, DataTran
   const std::string bucketId = TRY(this->bucketId(bucket, opDelegate));
   const std::string sha1 = SHA1Hash::hashData(contents);
 
-  // After a failure the service wants another URL, not one that lay idle just as long.
+  // After a failure the service wants a new URL: an idle one may be just as old as the one that failed.
   std::optional<UploadURL> used;
   const CloudClient client(
       kRules, services_, options_,
@@ -323,7 +323,7 @@ Result<> B2::removeFileAtPath(const std::string& path, OpDelegate* opDelegate) {
   Json arguments{{"bucketId", id}, {"prefix", name}, {"startFileName", name}, {"maxFileCount", 1000}};
   while (true) {
     const Json page = TRY(call("b2_list_file_versions", arguments, opDelegate));
-    // The newest, which comes first, goes last: if this is interrupted, it is still the one that is seen.
+    // The newest version is listed first and removed last: if this is interrupted, readers still get the newest one.
     for (const Json& version : elements(page, "files") | std::views::reverse) {
       if (json::text(version, "fileName") != name || json::text(version, "action") == "start") continue;
       const auto removed =

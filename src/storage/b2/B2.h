@@ -19,19 +19,20 @@ class B2 final {
   B2(CloudServices& services, const StorageLocationOptions& options, const std::string& keyId,
      const std::string& applicationKey);
 
-  // As the service describes them: "bucketId", "bucketName" ... Of a key that is limited to some, these two only.
+  // The buckets as the service describes them: "bucketId", "bucketName" ... A key that is limited to some buckets gives
+  // only their ids and names.
   Result<std::vector<Json>> buckets(OpDelegate* opDelegate);
-  // Succeeds also when the account has it already.
+  // Succeeds also when the account has the bucket already.
   Result<> createBucket(const std::string& name, bool keepOnlyLastVersion, OpDelegate* opDelegate);
 
   Result<ItemsByName> itemsByNameInDirectory(const std::string& path, OpDelegate* opDelegate);
   Result<Bytes> contentsOfFileAtPath(const std::string& path, OpDelegate* opDelegate);
-  // Fills a buffer that is shorter than the range.
+  // A buffer that is shorter than the range is filled with the range's beginning.
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                        OpDelegate* opDelegate);
   Result<Item> createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd,
                           OpDelegate* opDelegate);
-  // With all its versions: without the newest, the service would show the one before.
+  // Removes all versions of the file: without the newest, the service would show the one before.
   Result<> removeFileAtPath(const std::string& path, OpDelegate* opDelegate);
 
  private:
@@ -40,8 +41,8 @@ class B2 final {
     std::string token;
   };
 
-  // Has the token that all requests but uploads carry, and the details "accountId", "apiUrl", "downloadUrl" and
-  // "buckets", those that the key is limited to.
+  // Gives the token that all requests but uploads carry, with the details "accountId", "apiUrl", "downloadUrl" and
+  // "buckets": the buckets that the key is limited to.
   Result<AccessToken> account(OpDelegate* opDelegate);
   Result<AccessToken> authoriseAccount(OpDelegate* opDelegate);
   Result<std::string> bucketId(const std::string& name, OpDelegate* opDelegate);

@@ -14,12 +14,12 @@ Result<ItemsByName> B2ItemFS::items(const std::string& directory, OpDelegate* op
 
   const auto lock = TRY(cache_->lockDirectory(directory, opDelegate));
   known = cache_->itemsByNameInDirectory(directory, opened_);
-  if (isKnown(known)) return known;  // somebody else was faster
+  if (isKnown(known)) return known;  // another thread has listed it meanwhile
   TRY(cache_->willListDirectory(directory));
   auto listed = TRY(b2_.itemsByNameInDirectory(directory, opDelegate));
-  if (listed.empty()) return listed;  // there is no such directory, and the one above must not show it
+  if (listed.empty()) return listed;  // no such directory: the listing above it must not show one
   const auto stored = cache_->setItemsByName(listed, directory, opened_);
-  if (!stored && !stored.error().isNotFound()) return fail(stored.error());  // not found: out of date already
+  if (!stored && !stored.error().isNotFound()) return fail(stored.error());  // a change has outdated it already
   return listed;
 }
 
@@ -51,11 +51,12 @@ Result<Item> B2ItemFS::createFile(ByteView contents, const std::string& path, co
                                   std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
   auto item = b2_.createFile(contents, path, dtd, opDelegate);
-  TRY(item ? remember(*item, path) : forgetListingsAbove(path));  // a failure doesn't say that nothing was stored
+  TRY(item ? remember(*item, path) : forgetListingsAbove(path));  // even a failed request may have stored it
   return item;
 }
 
-// The nearest listing that is in the cache learns of it: in those above the file's own, a directory may be new.
+// Adds a stored file to the cached listing of its directory. Without one, the nearest cached listing above may need a
+// new directory.
 Result<> B2ItemFS::remember(Item item, std::string path) {
   while (cache_ && path != "/") {
     const auto stored = cache_->setItem(item, path);
@@ -74,9 +75,10 @@ Result<> B2ItemFS::removeFileAtPath(const std::string& path, const std::optional
                                     OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
   const auto forget = [&] { return cache_ ? cache_->removeItemIfDirectoryIsLoaded(path) : Result<>(); };
-  TRY(forget());  // nobody may take it for stored any more
+  TRY(forget());  // from now on, nobody may take the file for stored
   const auto removed = b2_.removeFileAtPath(path, opDelegate);
-  TRY(removed ? forget() : forgetListingsAbove(path));  // it may still be there, or be in a listing of meanwhile
+  // A listing made meanwhile may still have the file. After a failed removal, nobody knows whether it is there.
+  TRY(removed ? forget() : forgetListingsAbove(path));
   return removed;
 }
 

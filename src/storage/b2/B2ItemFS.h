@@ -7,8 +7,9 @@
 
 namespace kiv {
 
-// Buckets at B2 as directories. Listing one takes many requests, so each is asked for once; from then on our own
-// changes keep the cache right, until it is cleared. What an unanswered request may have changed is asked for anew.
+// Buckets at B2 as directories. Listing one takes many requests, so each directory is listed once; from then on our own
+// changes keep the cache right, until it is cleared. After a failed change, which may have been made all the same, the
+// directory is listed anew.
 class B2ItemFS final : public ItemFS {
  public:
   // Without a cache, for a location that isn't saved yet, the service is always asked.
@@ -28,7 +29,7 @@ class B2ItemFS final : public ItemFS {
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
-  // They go with their last file.
+  // Directories vanish with their last file.
   Result<> removeDirectoryAtPath(const std::string&, OpDelegate*) override { return {}; }
   Result<> clearItemIdCache() override { return cache_ ? cache_->removeAllRows() : Result<>(); }
   Result<> forgetListings(const std::string& directory) override {

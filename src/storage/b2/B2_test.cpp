@@ -167,7 +167,7 @@ TEST_F(B2Test, RefusesPathsWithoutABucket) {
 TEST_F(B2Test, ListsAllPages) {
   place_.service.pageSize = 2;
   for (const char* name : {"e", "d/x", "d/y", "c", "b", "a"}) ASSERT_TRUE(write(fmt::format("/bucket/{}", name)));
-  // Other clients make directories as files like this.
+  // Other clients store a directory as a file whose name ends with a slash.
   place_.service.store.write(place_.service.store.add(place_.service.store.atPath("/bucket")->id, "d/"), "");
   EXPECT_THAT(names("/bucket"), ElementsAre("a", "b", "c", "d", "e"));
   EXPECT_THAT(names("/bucket/d"), ElementsAre("x", "y"));
@@ -214,7 +214,7 @@ TEST_F(B2Test, RemovesAllVersions) {
   EXPECT_EQ(fs_->contentsOfFileAtPath("/bucket/a", true, nullptr, nullptr).error().description(),
             "/bucket/a not found");
   EXPECT_THAT(names("/bucket"), ElementsAre("ab"));
-  // Interrupted, it leaves the newest.
+  // An interrupted removal leaves the newest version.
   for (const char* text : {"old", "new"}) ASSERT_TRUE(b2_.createFile(bytesOf(text), "/bucket/a", nullptr, nullptr));
   place_.cloud.fail({.on = "b2_delete_file_version", .first = 2, .status = 400});
   EXPECT_FALSE(fs_->removeFileAtPath("/bucket/a", {}, nullptr));

@@ -14,8 +14,8 @@ class TestB2 final : public TestCloudService {
  public:
   TestB2() { store.keepsVersions = true; }
 
-  int login = 1;                     // another number ends all tokens
-  std::vector<std::string> allowed;  // the buckets that keys are limited to; if empty, they aren't
+  int login = 1;                     // any other number invalidates all tokens
+  std::vector<std::string> allowed;  // the buckets that keys are limited to; empty: no limit
 
   TestCloudObject& addBucket(const std::string& name) { return store.add(TestCloudStore::kRootId, name); }
 
@@ -132,7 +132,7 @@ class TestB2 final : public TestCloudService {
             {"uploadTimestamp", static_cast<int64_t>(secondsSince1970(version.modified) * 1000)}};
   }
 
-  // A name may be a folder's, which ends with the delimiter.
+  // Names in the result may be folders, which end with the delimiter.
   TestHTTPResponse list(const TestCloudObject& bucket, const Json& args, bool withVersions) {
     const std::string prefix = json::text(args, "prefix").value_or(""),
                       delimiter = json::text(args, "delimiter").value_or(""),

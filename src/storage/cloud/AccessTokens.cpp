@@ -31,7 +31,7 @@ Result<AccessToken> AccessTokens::token(const std::string& key, const Grant& gra
 
   const auto renewal = TRY(lockPatiently(entry.renewal, opDelegate));
   auto old = known();
-  if (isFresh(old)) return *std::move(old);  // somebody else was faster
+  if (isFresh(old)) return *std::move(old);  // another thread has renewed it
 
   auto renewed = grant(opDelegate);
   if (!renewed) {

@@ -14,11 +14,11 @@
 
 namespace kiv {
 
-// What a service gave for a login, for some time.
+// What a service grants after a login, for some time.
 struct AccessToken {
   std::string text;
   std::optional<Date> expirationDate;
-  Json details;  // what else came with it: B2 names its servers there
+  Json details;  // what else the service sent: B2 names its servers there
 };
 
 // The access tokens of all accounts, in memory only. Any number of threads.
@@ -27,11 +27,11 @@ class AccessTokens final {
   // Asks the service for a new token, with all repetitions.
   using Grant = std::function<Result<AccessToken>(OpDelegate*)>;
 
-  // The token of now. Without one, or a quarter of an hour before its end, a new one is asked for: by one thread, while
-  // the others wait for it. A token that still holds is good enough when there is no new one.
+  // Gives the present token. If there is none, or it ends within a quarter of an hour, one thread asks for a new token
+  // while the others wait. When that fails, a token that still holds is good enough.
   Result<AccessToken> token(const std::string& key, const Grant& grant, OpDelegate* opDelegate);
 
-  // The service refused this token. Another one that has come meanwhile stays.
+  // Forgets a token that the service refused. If it was replaced meanwhile, the new one stays.
   void refuse(const std::string& key, const std::string& text);
 
  private:

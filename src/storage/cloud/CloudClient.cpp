@@ -16,7 +16,8 @@ namespace {
 
 using Seconds = CloudClock::Seconds;
 
-// While somebody waits for the answer: no attempt begins later, and none waits for longer without any progress.
+// Limits while somebody waits for the answer, in seconds: for the start of the last attempt, and for a silence within
+// one.
 constexpr Seconds kAwaitedEnd{15};
 constexpr double kAwaitedSilence = 30;
 constexpr std::string_view kBearer = "Bearer ";

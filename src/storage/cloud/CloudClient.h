@@ -17,14 +17,14 @@
 // The one way in which providers on the internet send requests, and send them again.
 namespace kiv {
 
-// One request as a provider describes it. The body is only seen, and must outlive it.
+// One request as a provider describes it. The body isn't copied, and must outlive the request.
 struct CloudRequest {
   std::string method;
   std::string url;  // escaped: ASCII only
   HTTPHeaders headers;
   HTTPBody body;
   bool isDownload = false;       // the reply is an object, which may be longer than any answer
-  std::optional<ByteSpan> into;  // where it goes; more than fits is refused
+  std::optional<ByteSpan> into;  // where the body of the reply goes; a longer one is refused
   double timeoutSeconds = 180;
   bool followRedirects = true;
   bool hasSecretQuery = false;  // the link itself is the permission: no log may show it
@@ -32,21 +32,21 @@ struct CloudRequest {
 
   std::string forLog() const;  // "GET https://..."
 
-  // Shows a service an account's secrets, in a form, and asks for an access token. They go to nobody else: a redirect
-  // is an error.
+  // For sending an account's secrets to a service, in a form, to get an access token. A redirect is an error, so that
+  // nobody else gets the secrets.
   static CloudRequest forToken(std::string_view url, const std::string& form);
 };
 
 struct CloudReply {
   int status = 0;
   HTTPHeaders headers;
-  Bytes body;                // empty if it went `into` somewhere
+  Bytes body;                // empty if it went to CloudRequest::into
   uint64_t length = 0;       // of the body, wherever it is
-  bool wasRepeated = false;  // the service may have done it twice
+  bool wasRepeated = false;  // the service may have carried out the request twice
 
   bool isSuccess() const { return status >= 200 && status < 300; }
   std::string header(const std::string& name) const;  // empty if there is none
-  Result<Json> json() const;                          // an object, or it is an error
+  Result<Json> json() const;                          // an error unless the body is a JSON object
   bool isJSON() const { return header("Content-Type").starts_with("application/json"); }
 };
 
@@ -55,13 +55,13 @@ struct CloudRules {
   using Seconds = CloudClock::Seconds;
 
   std::string_view errorDomain;
-  // Asked for every reply. Nothing: it is what was asked for.
+  // Called for every reply. Nothing means that the request has succeeded.
   std::optional<Error> (*errorOf)(const CloudRequest&, const CloudReply&);
-  // A new token may help, and is tried at once. Null: there are none.
+  // Whether a new token may help, which is then tried at once. Null for services without tokens.
   bool (*isTokenRefused)(const Error&) = nullptr;
-  // Repeated also when there is no op delegate to ask. The first attempt is 1.
+  // Whether to repeat the request even without an op delegate to ask. The first attempt is 1.
   bool (*isRepeatedUnasked)(const Error&, int attempt) = [](const Error&, int) { return false; };
-  // Repeated while the op delegate agrees.
+  // Whether to repeat the request as long as the op delegate agrees.
   bool (*isTransient)(const Error&) = [](const Error& error) { return error.isTransientError(); };
   int attempts = 7;  // this many failures end the call. With a time limit, only the service's own refusals count.
   std::optional<Seconds> timeLimit;
@@ -70,11 +70,11 @@ struct CloudRules {
   bool isCounted = false;          // see CloudServices::countedRequests
   std::string_view idHeader = {};  // carries a new UUID with each attempt, by which the service's support finds it
 
-  // 1, 2, 4 ... `most` seconds, and up to one more, so that those who failed together don't come back together.
+  // 1, 2, 4 ... `most` seconds, and up to one more, so that clients that failed together don't come back together.
   static Seconds doublingPause(int attempt, double most);
 };
 
-// Asks the op delegate twice a second.
+// Waits, and asks the op delegate twice a second whether to go on.
 Result<> pause(CloudClock& clock, CloudClock::Seconds duration, OpDelegate* opDelegate);
 
 // What all providers share. The agent makes one and lends it.
@@ -90,9 +90,9 @@ struct CloudServices {
 // One account at one service. Any number of threads.
 class CloudClient final {
  public:
-  // Shows the service who asks. Called for each attempt, whose request it may change as it likes.
+  // Adds the login to a request. Called for each attempt, with a copy of the request.
   using Authorise = std::function<Result<>(CloudRequest&, OpDelegate*)>;
-  // The service refused what this request carried.
+  // Called when the service has refused the token that this request carried.
   using TokenRefused = std::function<void(const CloudRequest&)>;
 
   CloudClient(const CloudRules& rules, CloudServices& services, const StorageLocationOptions& options,
@@ -103,7 +103,7 @@ class CloudClient final {
         allowExpensive_(options.allowExpensiveNetworkAccess),
         authorise_(std::move(authorise)),
         tokenRefused_(std::move(tokenRefused)) {}
-  // With an access token that `grant` renews, as "Authorization: Bearer ...".
+  // Sends an access token, which `grant` renews, as "Authorization: Bearer ...".
   static CloudClient withTokens(const CloudRules& rules, CloudServices& services, const StorageLocationOptions& options,
                                 std::string key, AccessTokens::Grant grant);
 
@@ -138,9 +138,9 @@ class CloudCall final {
   CloudCall(const CloudClient& client, OpDelegate* opDelegate)
       : client_(client), opDelegate_(opDelegate), begin_(client.services_.clock.now()) {}
 
-  // `transfer.begin()` was called for it.
+  // Call `transfer.begin()` before each attempt.
   Result<CloudReply> attempt(const CloudRequest& request, CloudTransfer& transfer);
-  // Succeeds when it is time for another attempt. Fails with what the call shall fail with.
+  // Succeeds when it is time for another attempt. Otherwise fails with the error of the whole call.
   Result<> waitAfter(const Error& error);
 
  private:
@@ -150,10 +150,10 @@ class CloudCall final {
   OpDelegate* opDelegate_;
   const CloudClock::Seconds begin_;
   std::string description_;  // of the last request
-  bool isFinal_ = false;     // the last failure: somebody refused, or has tried everything already
+  bool isFinal_ = false;     // the last failure came from a delegate or the login: no attempt follows
   bool hasRenewed_ = false;
   int attempt_ = 0;
-  int failures_ = 0;  // those that count
+  int failures_ = 0;  // those that count for CloudRules::attempts
   std::optional<CloudClock::Seconds> limitedSince_;
 };
 

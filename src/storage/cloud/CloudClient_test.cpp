@@ -64,7 +64,7 @@ class CloudClientTest : public testing::Test {
   }
   CloudRequest request() const { return {.method = "PUT", .url = server_.url("/object")}; }
 
-  std::vector<int> statuses_;  // of the next replies; 0 cuts the line, and the last one stays
+  std::vector<int> statuses_;  // of the next replies, the last one also of all later ones; 0 breaks the connection
   TestHTTPServer server_{[this](const TestHTTPRequest&) {
     const int status = statuses_.front();
     if (statuses_.size() > 1) statuses_.erase(statuses_.begin());
@@ -76,7 +76,7 @@ class CloudClientTest : public testing::Test {
 };
 
 TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
-  // A line that breaks while at rest is replaced below all this, without a pause.
+  // An idle connection that breaks doesn't count here: the HTTP layer replaces it without a pause.
   struct Case {
     std::vector<int> statuses;
     bool withDelegate;
@@ -95,7 +95,7 @@ TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
            {{429, 429, 200}, false, 3, 0, 3, 5},
            {{401, 200}, false, 2, 0, 0, 0},
            {{401, 401, 200}, false, 3, 0, 2, 3},
-           {{0, 0, 0, 0, 0, 0, 0, 0, 0, 200}, true, 10, 0, 70, 104},  // no limit for lines that break
+           {{0, 0, 0, 0, 0, 0, 0, 0, 0, 200}, true, 10, 0, 70, 104},  // no limit for broken connections
        }) {
     SCOPED_TRACE(testing::PrintToString(statuses));
     statuses_ = statuses;

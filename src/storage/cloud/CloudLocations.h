@@ -6,8 +6,8 @@
 
 namespace kiv {
 
-// For services whose accounts are drives: a request for a new location says only how to log in ("secret"). It begins in
-// a folder of our own, and is called after the account, which `emailAddress` asks the service for.
+// Describes a location at a service whose accounts are drives. A request for a new location says only how to log in
+// ("secret"). The location gets a folder of our own, and the account's name, for which `emailAddress` asks the service.
 template <class EmailAddress>
 Result<> describeDrive(ItemFSRequest& request, const Json& params, EmailAddress emailAddress) {
   StorageLocation& location = request.location;
@@ -19,8 +19,8 @@ Result<> describeDrive(ItemFSRequest& request, const Json& params, EmailAddress 
   return {};
 }
 
-// Whether a bucket keeps old versions. `ask` asks the service, which the location remembers. Only what the service said
-// is kept: a "no" for want of an answer would stand for ever.
+// Whether a bucket keeps old versions. `ask` asks the service, and the location remembers the answer. While the service
+// can't be asked, the result is "no", which isn't remembered: it would stand for ever.
 template <class Ask>
 Result<bool> isBucketVersioned(ItemFSRequest& request, const std::string& bucket, Ask ask) {
   StorageLocation& location = request.location;

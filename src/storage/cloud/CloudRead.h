@@ -6,8 +6,8 @@
 
 namespace kiv {
 
-// For services that take "Range" and know nothing of buffers: asks for as much of the range as fits, and for no more.
-// Without a range it is the object's beginning. `download` sends the request: CloudRequest -> Result<CloudReply>.
+// For services that take "Range": asks for as much of the range as fits into the buffer, and for no more. Without a
+// range, reads the object's beginning. `download` sends the request: CloudRequest -> Result<CloudReply>.
 template <class Download>
 Result<uint64_t> readInto(ByteSpan buffer, std::optional<ByteRange> range, std::string_view errorDomain,
                           Download download) {

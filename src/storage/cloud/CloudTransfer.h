@@ -8,16 +8,16 @@
 
 namespace kiv {
 
-// Follows one object on its way to a service, however many requests and attempts that takes, for the delegate of the
-// whole transfer. That one hears of the object's own bytes, not of those around them. Without it, the op delegate is
-// asked while requests run: a service can be silent for minutes.
+// Follows one object on its way to a service, over all requests and attempts, for the delegate of the whole transfer.
+// The delegate hears of the object's own bytes, not of those around them. Without a delegate, the op delegate is asked
+// while requests run: a service can be silent for minutes.
 class CloudTransfer final : public DataTransferDelegate {
  public:
   CloudTransfer(DataTransferDelegate* delegate, OpDelegate* opDelegate)
       : delegate_(delegate), opDelegate_(opDelegate) {}
 
-  // The next request carries `length` of the object's bytes behind `head` other ones; the service has the `arrived`
-  // bytes before them. When that is less than was told, the delegate counts anew.
+  // Call before each request. The request carries `head` other bytes and then `length` bytes of the object; the service
+  // already has the `arrived` bytes before them. If the delegate was told of more, it counts anew.
   void begin(uint64_t arrived, uint64_t head, uint64_t length) {
     if (told_ > arrived) {
       delegate_->dataTransferDidRestart();
@@ -30,13 +30,13 @@ class CloudTransfer final : public DataTransferDelegate {
     (void)tell(arrived);
   }
 
-  // The own error of whichever delegate wanted the transfer to end.
+  // The error with which a delegate ended the transfer.
   const std::optional<Error>& refusal() const { return refusal_; }
 
-  // Some body was sent twice within one attempt: the service may have taken it twice.
+  // Whether a body was sent twice within one attempt: the service may have taken it twice.
   bool hasRestarted() const { return hasRestarted_; }
 
-  // The end of the whole transfer. Hands the result on.
+  // Tells the delegate that the whole transfer has ended, and returns the result.
   template <class T>
   Result<T> finish(Result<T> result) {
     if (delegate_) delegate_->dataTransferDidCompleteWithError(result ? nullptr : &result.error());
@@ -53,7 +53,7 @@ class CloudTransfer final : public DataTransferDelegate {
     sent_ += countSinceLastCall;
     return tell(arrived_ + std::min(length_, sent_ - std::min(sent_, head_)));
   }
-  // A redirect, or a line at rest that was found dead: the same body once more, in the same attempt.
+  // Called when the same attempt sends its body again: after a redirect, or when an idle connection was found dead.
   void dataTransferDidRestart() override {
     hasRestarted_ = true;
     begin(arrived_, head_, length_);
@@ -73,8 +73,8 @@ class CloudTransfer final : public DataTransferDelegate {
   DataTransferDelegate* delegate_;
   OpDelegate* opDelegate_;
   uint64_t arrived_ = 0, head_ = 0, length_ = 0;
-  uint64_t sent_ = 0;  // of the present request
-  uint64_t told_ = 0;  // of the object
+  uint64_t sent_ = 0;  // bytes of the present request
+  uint64_t told_ = 0;  // bytes of the object that the delegate was told of
   bool hasRestarted_ = false;
   std::optional<Error> refusal_;
 };

@@ -6,7 +6,8 @@
 
 namespace kiv {
 
-// How much room there is helps a run, but isn't worth a long wait for a silent service, which would hold up a stop.
+// Ends a question for free space after 5 seconds: the answer helps a run, but isn't worth a long wait for a silent
+// service, which would hold up a stop.
 class FreeSpaceQuestion final : public OpDelegate {
  public:
   Result<> opShouldContinue() override {

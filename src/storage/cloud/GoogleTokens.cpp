@@ -8,7 +8,7 @@
 namespace kiv {
 namespace {
 
-constexpr std::string_view kDomain = "GoogleTokenErrorDomain";  // until the errors get that of the service
+constexpr std::string_view kDomain = "GoogleTokenErrorDomain";  // later replaced by that of the service
 constexpr std::string_view kUnauthorizedClient = "unauthorized_client";
 
 std::optional<Error> errorOf(const CloudRequest&, const CloudReply& reply) {

@@ -14,13 +14,13 @@ inline constexpr std::string_view kGoogleTokenURL = "https://oauth2.googleapis.c
 // A user's permission, as one of the services uses it.
 struct GoogleLogin {
   std::string refreshToken;
-  std::string client;            // to whom the user gave it: the name in ServiceSettings
+  std::string client;            // the program that the user permitted, as ServiceSettings names it
   std::string_view errorDomain;  // of the service
   std::string_view name;         // "Google": errors begin with it
   std::string revoked;           // what to tell the user when Google no longer knows the permission
 };
 
-// Gets access tokens with the login's refresh token. The key for it in AccessTokens is the refresh token.
+// Gets access tokens with the login's refresh token, which is also their key in AccessTokens.
 AccessTokens::Grant googleGrant(CloudServices& services, const StorageLocationOptions& options, GoogleLogin login);
 
 // The access token in a reply that grants one.

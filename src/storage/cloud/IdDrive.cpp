@@ -9,7 +9,7 @@
 namespace kiv {
 namespace {
 
-constexpr CloudClock::Seconds kSettles{1};  // until a service finds a new folder everywhere
+constexpr CloudClock::Seconds kSettles{1};  // how long a new folder may take to be known everywhere
 
 std::string parentOf(const std::string& path) {
   return stringByDeletingLastPathComponent(path);
@@ -30,7 +30,7 @@ Result<std::unique_ptr<IdDrive>> IdDrive::open(std::unique_ptr<IdDriveService> s
 Result<ItemIdCache::ItemId> IdDrive::itemIdForPath(const std::string& path, OpDelegate* opDelegate) {
   if (const auto id = service_->fixedId(path)) return ItemIdCache::ItemId{*id, true};
   if (const auto known = TRY(cache_->itemIdForPath(path, opened_))) return *known;
-  // What others do to the cache meanwhile doesn't matter: the listing is from after this was asked.
+  // This listing is used directly, because other threads may change the cache meanwhile.
   const ItemsByName siblings = TRY(list(parentOf(path), opDelegate));
   const auto found = siblings.find(lastPathComponent(path));
   if (found == siblings.end()) return failure(path + " not found", -2);
@@ -64,7 +64,7 @@ Result<> IdDrive::complete(ItemIdCache::Listing& listing, const std::string& pat
     if (!TRY(service_->hasItem(item.itemId, stringByAppendingPathComponent(path, item.name), opDelegate))) continue;
     LOG_DEBUG("the listing of {} lacks {}", path, item.name);
     listing.items[item.name] = std::move(item);
-    listing.isFinal = false;  // what others have made may be late as well, also under the same name
+    listing.isFinal = false;  // files of others may be late as well, also under the same name
   }
   return {};
 }
@@ -80,7 +80,7 @@ Result<> IdDrive::doubtAbsence(const std::string& path) {
 
 Result<> IdDrive::lookAgain(const std::string& path, const std::string& itemId) {
   const auto known = cache_->itemIdForPath(path, opened_);
-  if (known && *known && (*known)->itemId != itemId) return {};  // somebody here has replaced it
+  if (known && *known && (*known)->itemId != itemId) return {};  // another thread has replaced it
   LOG_INFO("{} item id {} for {} not found; refreshing cached listing of {}", service_->traits().name, itemId, path,
            parentOf(path));
   return cache_->forgetListing(parentOf(path));
@@ -164,11 +164,11 @@ Result<std::string> IdDrive::makeFolder(const std::string& path, OpDelegate* opD
   if (found || !found.error().isNotFound()) return found;
   const std::string parentId = TRY(makeFolder(parentOf(path), opDelegate));
   const auto made = service_->createFolder({parentId, parentOf(path)}, lastPathComponent(path), opDelegate);
-  if (!made) {  // which doesn't say that there is none
+  if (!made) {  // the folder may have been made all the same
     TRY(cache_->forgetListing(parentOf(path)));
     return fail(made.error());
   }
-  if (!made->isDirectory) return failure(path + " is not a directory");  // it was there already
+  if (!made->isDirectory) return failure(path + " is not a directory");  // a file of this name was there already
   LOG_DEBUG("created {} directory {}; wait a second", service_->traits().name, path);
   clock_.sleep(kSettles);
   return cache_->insertItem(*made, path);
@@ -186,7 +186,7 @@ Result<Item> IdDrive::store(ByteView contents, const std::string& path, DataTran
                                    existing ? existing->itemId : "", dtd, opDelegate);
   if (item)
     TRY(cache_->replaceItem(*item, path));
-  else  // which doesn't say that nothing was stored
+  else  // the file may have been stored all the same
     TRY(cache_->forgetListing(parent));
   return item;
 }
@@ -200,7 +200,7 @@ Result<Item> IdDrive::createFile(ByteView contents, const std::string& path, con
     transfer.begin(0, 0, contents.size());
     auto item = store(contents, path, &transfer, opDelegate);
     if (item || !item.error().isNotFound() || stale.empty()) return transfer.finish(std::move(item));
-    // The file or a folder is gone. Which one, the listings tell from below.
+    // The file or one of its folders is gone. To find out which, listings are refreshed from the lowest folder upwards.
     LOG_INFO("refreshing cached listing of {}: {}", stale, item.error());
     TRY(cache_->forgetListings(stale));
     if (service_->fixedId(stale)) stale.clear();
@@ -217,15 +217,15 @@ Result<> IdDrive::remove(const std::string& path, bool mayBeDirectory, OpDelegat
     const auto item = itemIdForPath(path, opDelegate);
     if (!item && item.error().isNotFound()) return {};
     TRY(item);
-    if (item->isDirectory && !mayBeDirectory) return failure(path + " is a directory");  // it would go with all in it
+    if (item->isDirectory && !mayBeDirectory) return failure(path + " is a directory");  // all in it would go, too
     const auto removed = service_->remove(*item, path, opDelegate);
     if (removed || (removed.error().isNotFound() && item->itemId == staleId))
       return cache_->removeItem(path, item->itemId);
-    if (!removed.error().isNotFound()) {  // which doesn't say that it is still there
+    if (!removed.error().isNotFound()) {  // the item may be gone all the same
       TRY(cache_->forgetListings(parentOf(path)));
       return removed;
     }
-    staleId = item->itemId;  // the path may have another one now
+    staleId = item->itemId;  // the path may have another id now
     TRY(lookAgain(path, staleId));
   }
 }

@@ -11,7 +11,7 @@
 
 namespace kiv {
 
-// A service that knows files and folders only by ids. What does not exist is -2, also a folder's id that names nothing.
+// A service that knows files and folders only by ids. A missing item is -2, also when a folder's id no longer exists.
 class IdDriveService {
  public:
   static constexpr std::string_view kDrives = "/";  // the id of a list of drives, in which nothing can be stored
@@ -31,35 +31,35 @@ class IdDriveService {
 
   virtual ~IdDriveService() = default;
   virtual const Traits& traits() const = 0;
-  // Of folders that have the same id for ever.
+  // The id of a folder whose id never changes; nothing for other folders.
   virtual std::optional<std::string> fixedId(const std::string& path) const = 0;
 
   virtual Result<Listing> itemsInFolder(const Folder& folder, OpDelegate* opDelegate) const = 0;
-  // Whether an item is there that a listing lacks. For services whose listings are late.
+  // Whether an item exists although a listing lacks it. For services whose listings are late.
   virtual Result<bool> hasItem(const std::string& /*itemId*/, const std::string& /*path*/,
                                OpDelegate* /*opDelegate*/) const {
     return false;
   }
-  // Always as the service has it now.
+  // Gives the item as the service has it now.
   virtual Result<Item> itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const = 0;
-  // The request has the range, and where the bytes go.
+  // The request already has the range, and the buffer for the bytes.
   virtual Result<CloudReply> download(CloudRequest request, const std::string& itemId, const std::string& path,
                                       DataTransferDelegate* dtd, OpDelegate* opDelegate) const = 0;
-  // Replaces a file, if an id is given.
+  // Replaces the file with `existingId`, unless that is empty.
   virtual Result<Item> createFile(ByteView contents, const Folder& folder, const std::string& name,
                                   const std::string& existingId, DataTransferDelegate* dtd,
                                   OpDelegate* opDelegate) const = 0;
-  // Or finds it.
+  // Also succeeds when the folder exists already.
   virtual Result<Item> createFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const = 0;
   virtual Result<> remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const = 0;
   virtual Result<uint64_t> freeBytes(const std::string& path) const = 0;
 };
 
-// Files by path at such a service, with the ids of a location's cache. When an id is no longer right, since somebody
-// else has removed, moved or replaced something, the folder is listed anew.
+// The files of such a service, by path. Their ids are in the location's cache. When an id is out of date, because
+// somebody else has removed, moved or replaced the item, its folder is listed anew.
 class IdDrive final : public ItemFS {
  public:
-  // With the cache that the location shares. One that isn't saved yet has one for itself, which begins empty.
+  // Uses the cache that belongs to the location. A location that isn't saved yet gets an empty one of its own.
   static Result<std::unique_ptr<IdDrive>> open(std::unique_ptr<IdDriveService> service, CloudClock& clock,
                                                ItemIdCacheFactory& caches, std::optional<int64_t> storageLocationDbId,
                                                OpeningTime openingTime);
@@ -96,11 +96,11 @@ class IdDrive final : public ItemFS {
 
   Result<ItemIdCache::ItemId> itemIdForPath(const std::string& path, OpDelegate* opDelegate);
   Result<ItemsByName> list(const std::string& path, OpDelegate* opDelegate);
-  // Adds what was made here lately and a listing lacks.
+  // Adds items that were made here lately and that a late listing lacks.
   Result<> complete(ItemIdCache::Listing& listing, const std::string& path, OpDelegate* opDelegate);
-  // Somebody else may have made what a known listing lacks: before that counts as missing, there is another listing.
+  // When cached listings say that a path is missing, somebody else may have made it since: the listing is forgotten.
   Result<> doubtAbsence(const std::string& path);
-  // The service doesn't know the id of a path any more.
+  // Called when the service no longer knows the id of a path. Forgets the listing with that id.
   Result<> lookAgain(const std::string& path, const std::string& itemId);
   Result<std::string> makeFolder(const std::string& path, OpDelegate* opDelegate);
   Result<CloudReply> read(const CloudRequest& request, const std::string& path, bool refresh, DataTransferDelegate* dtd,

@@ -46,7 +46,7 @@ inline std::string unescaped(std::string_view text, bool plusIsBlank = false) {
   return result;
 }
 
-// Of a query or a form body.
+// The fields of a query or a form body.
 inline std::map<std::string, std::string> formFields(std::string_view text) {
   std::map<std::string, std::string> fields;
   while (!text.empty()) {
@@ -68,7 +68,7 @@ inline TestHTTPResponse jsonResponse(const Json& json, int status = 200) {
   return {.status = status, .body = json::write(json), .headers = {{"Content-Type", "application/json"}}};
 }
 
-// All of it, or the range that the request asks for.
+// Gives the whole content, or the range that the request asks for.
 inline TestHTTPResponse contentResponse(const TestHTTPRequest& request, const std::string& bytes) {
   TestHTTPResponse response{.body = bytes, .headers = {{"Content-Type", "application/octet-stream"}}};
   unsigned long long first = 0, last = 0;
@@ -111,11 +111,11 @@ class TestCloudService {
  public:
   virtual ~TestCloudService() = default;
   virtual bool hasHost(std::string_view host) const = 0;
-  // Calls never overlap. The request has a token that holds, if it has one at all.
+  // Calls never overlap. Requests with a token that no longer holds don't get here.
   virtual TestHTTPResponse reply(const TestHTTPRequest& request) = 0;
-  // In the service's own words.
+  // A refusal in the service's own words.
   virtual TestHTTPResponse refusal(int status) const = 0;
-  // What TestCloudFault::on says for the requests that carry an object's bytes.
+  // The value of TestCloudFault::on for requests that carry an object's bytes.
   virtual std::string uploads() const = 0;
 
   TestCloudStore store;
@@ -124,24 +124,24 @@ class TestCloudService {
   std::chrono::milliseconds lateness{0};  // of listings, at services that have late ones
 };
 
-// Something that goes wrong.
+// A fault of the service or the connection.
 struct TestCloudFault {
   enum class Kind {
     refuse,     // with `status`, and nothing is done
     cutBefore,  // the line breaks before anything is done
-    cutAfter,   // it is done, and the line breaks before the reply
-    silent,     // it is done, and no reply comes
+    cutAfter,   // everything is done, and the line breaks before the reply
+    silent,     // everything is done, and no reply comes
     cutBody,    // the line breaks in the middle of the reply's body
     shorten,    // the reply's body lacks its last byte, and doesn't say so
     damage,     // one byte of the request's body arrives as another one
   };
 
-  std::string on;  // with requests that have this in "POST content.dropboxapi.com/2/files/upload?..." or in a header
-  int first = 1;   // with the first one, or a later one
-  int every = 0;   // and then with each so-manieth; 0: only once
+  std::string on;  // concerns requests with this in "POST content.dropboxapi.com/2/files/upload?..." or in a header
+  int first = 1;   // begins with the first such request, or a later one
+  int every = 0;   // and comes back every so many requests; 0: only once
   Kind kind = Kind::refuse;
   int status = 503;
-  HTTPHeaders headers;              // more of them, or others
+  HTTPHeaders headers;              // added to those of the refusal, or in their place
   std::optional<std::string> body;  // in place of the service's own words
 
   int seen = 0;  // requests that matched
@@ -160,7 +160,7 @@ class TestCloud final {
  public:
   explicit TestCloud(uint16_t port = 0) : server_([this](const auto& request) { return reply(request); }, port) {}
 
-  // Lasts as long as the server.
+  // The service lives as long as the server.
   template <class Service>
   Service& add() {
     const std::lock_guard lock(mutex);

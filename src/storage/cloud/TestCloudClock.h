@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-// Waits take no time, and are counted.
+// A clock whose waits take no time, and are counted.
 class TestCloudClock final : public CloudClock {
  public:
   Seconds now() const override {

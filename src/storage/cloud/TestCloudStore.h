@@ -23,7 +23,7 @@ struct TestCloudVersion {
 };
 
 struct TestCloudObject {
-  std::string id;  // a number: a service adds what its own ids have around it
+  std::string id;  // a number, from which services make ids of their own
   std::string parentId;
   std::string name;
   bool isTrashed = false;
@@ -35,8 +35,8 @@ struct TestCloudObject {
   const TestCloudVersion& newest() const { return versions.back(); }
 };
 
-// What one service has stored: files in folders, and two may have one name. A bucket is a folder whose files have
-// slashes in their names.
+// What one service has stored: files in folders, of which several may have one name. A bucket is a folder whose files
+// have slashes in their names.
 class TestCloudStore final {
  public:
   static constexpr const char* kRootId = "0";
@@ -50,7 +50,7 @@ class TestCloudStore final {
     const auto found = objects_.find(id);
     return found == objects_.end() ? nullptr : &found->second;
   }
-  // By name, and those of one name by age. With a prefix, only the names that begin so.
+  // The items in a folder, sorted by name, then by age. With a prefix, only those whose names begin with it.
   std::vector<TestCloudObject*> children(const std::string& parentId, const std::string& prefix = "") {
     std::vector<TestCloudObject*> found;
     for (auto at = names_.lower_bound({parentId, key(prefix), 0}); at != names_.end(); ++at) {
@@ -60,7 +60,7 @@ class TestCloudStore final {
     }
     return found;
   }
-  // The oldest of that name, and not in the trash.
+  // The oldest item of that name that isn't in the trash.
   TestCloudObject* child(const std::string& parentId, const std::string& name) {
     for (auto at = names_.lower_bound({parentId, key(name), 0}); at != names_.end(); ++at) {
       if (std::get<0>(*at) != parentId || std::get<1>(*at) != key(name)) break;
@@ -74,13 +74,13 @@ class TestCloudStore final {
     return parent ? child(parent->id, lastPathComponent(path)) : nullptr;
   }
 
-  // A folder, or a file once something is written to it.
+  // Adds a folder, which becomes a file once something is written to it.
   TestCloudObject& add(const std::string& parentId, const std::string& name) {
     const uint64_t number = ++lastId_;
     names_.emplace(parentId, key(name), number);
     return objects_[std::to_string(number)] = {.id = std::to_string(number), .parentId = parentId, .name = name};
   }
-  // With those above it, where they are missing. Null when a file is in the way.
+  // Finds a folder, or makes it and those above it that are missing. Null when a file is in the way.
   TestCloudObject* addFolders(const std::string& path) {
     if (auto* const found = atPath(path)) return found->isFolder() ? found : nullptr;
     auto* const parent = addFolders(stringByDeletingLastPathComponent(path));
@@ -103,8 +103,8 @@ class TestCloudStore final {
     objects_.erase(found);
   }
 
-  // Keeps one page of what children() gave. The answer is the token of the next one, empty after the last. What happens
-  // to other files meanwhile does no harm.
+  // Leaves one page of what children() gave, and returns the token of the next page, which is empty after the last.
+  // Changes between two pages neither repeat nor skip other files.
   std::string takePage(std::vector<TestCloudObject*>& listing, size_t size, const std::string& token) const {
     const auto place = [this](const TestCloudObject* object) {
       return std::pair(key(object->name), std::stoull(object->id));
@@ -120,8 +120,8 @@ class TestCloudStore final {
     return encodeBase64(bytesOf(fmt::format("{} {}", listing.back()->id, key(listing.back()->name))));
   }
 
-  // What no test may leave: two of one name, and files in no folder. Folders with nothing in them, and the trash, do no
-  // harm.
+  // What no test may leave: several items of one name in a folder, and files in no folder. Empty folders and the trash
+  // do no harm.
   std::vector<std::string> leftovers() {
     std::vector<std::string> found;
     const std::tuple<std::string, std::string, uint64_t>* last = nullptr;
@@ -141,7 +141,7 @@ class TestCloudStore final {
   std::string key(const std::string& name) const { return ignoresCase ? lowercase(name) : name; }
 
   uint64_t lastId_ = 0;
-  std::map<std::string, TestCloudObject> objects_;                  // by id; their addresses last
+  std::map<std::string, TestCloudObject> objects_;                  // by id; their addresses stay valid
   std::set<std::tuple<std::string, std::string, uint64_t>> names_;  // parent, name, id
 };
 

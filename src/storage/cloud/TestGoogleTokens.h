@@ -4,7 +4,7 @@
 
 namespace kiv {
 
-// Google's server for access tokens. Beside a test's Google service; a revoked refresh token gives none.
+// Google's server for access tokens, for tests of its services. A revoked refresh token gets none.
 class TestGoogleTokens : public TestCloudService {
  public:
   int granted = 0;          // the tokens are "google-access-1", "google-access-2" ...
@@ -18,7 +18,7 @@ class TestGoogleTokens : public TestCloudService {
   std::string uploads() const override { return "/token"; }
 
   TestHTTPResponse refusal(int status) const override {
-    // Whoever gets a 401 here has no more permission, so no trouble of the moment looks like that.
+    // A 401 would mean that the permission is gone, so faults that pass have another status.
     return jsonResponse({{"error", "internal_failure"}}, status == 401 ? 503 : status);
   }
 

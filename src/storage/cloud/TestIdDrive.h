@@ -8,7 +8,7 @@
 
 namespace kiv {
 
-// As another computer would see the same account: each time with a cache of its own.
+// Opens the account as another computer would: each time with a new cache.
 inline std::unique_ptr<ItemFS> openIdDrive(std::unique_ptr<IdDriveService> service, CloudClock& clock) {
   static std::atomic<int64_t> count = 0;
   ItemIdCacheFactory caches;

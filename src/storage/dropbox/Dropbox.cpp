@@ -169,7 +169,7 @@ Result<Item> Dropbox::createFile(ByteView contents, const std::string& path, con
 Result<> Dropbox::removeFileAtPath(const std::string& path, const std::optional<std::string>&, OpDelegate* opDelegate) {
   const auto item = itemAtPath(path, opDelegate);
   if (!item && item.error().isNotFound()) return {};
-  if (TRY(item).isDirectory) return fail(kErrorDomain, -1, path + " is a directory");  // it would go with all in it
+  if (TRY(item).isDirectory) return fail(kErrorDomain, -1, path + " is a directory");  // all in it would go, too
   return removeDirectoryAtPath(path, opDelegate);
 }
 

@@ -5,8 +5,8 @@
 
 namespace kiv {
 
-// One Dropbox account, for whoever has an access token for it. Dropbox knows files by their paths, and keeps nothing
-// else from us to remember.
+// One Dropbox account, opened with an access token. Dropbox knows files by their paths, so nothing has to be remembered
+// of its listings.
 class Dropbox final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "DropboxErrorDomain";
@@ -21,7 +21,7 @@ class Dropbox final : public ItemFS {
   Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) override;
   Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
                                      DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  // Fills a buffer that is shorter than the range.
+  // A buffer that is shorter than the range is filled with the range's beginning.
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,

@@ -29,7 +29,7 @@ class TestDropbox final : public TestCloudService {
     if (!headerOf(request, "Authorization").starts_with("Bearer ")) return refusal(401);
     if (headerOf(request, "Host").starts_with("content.")) return replyWithContent(request);
 
-    // The service minds a type without a body, and a body without a type.
+    // The service refuses a content type without a body, and a body without a content type.
     const bool isJSON = headerOf(request, "Content-Type").starts_with("application/json");
     if (isJSON == request.body.empty()) return badRequest("request body: could not decode input as JSON");
     const Json args = isJSON ? json::parse(std::string_view(request.body)).value_or(Json()) : Json();
@@ -58,7 +58,7 @@ class TestDropbox final : public TestCloudService {
   }
 
  private:
-  // rclone asks for what it has listed by id.
+  // rclone names files that it has listed by their ids.
   TestCloudObject* find(const std::string& path) {
     return path.starts_with("id:") ? store.object(path.substr(3)) : store.atPath(path);
   }

@@ -17,7 +17,7 @@ GoogleCloudStorage storageFor(const ItemFSRequest& request, CloudServices& servi
 Result<> describe(ItemFSRequest& request, const Json& params, CloudServices& services) {
   StorageLocation& location = request.location;
   if (location.dbId) {
-    location.s3BucketVersioningIsOn.reset();  // the old login may not have been told
+    location.s3BucketVersioningIsOn.reset();  // the service may not have told the old login
     return {};
   }
   const auto text = [&](const char* key) { return json::text(params, key).value_or(""); };

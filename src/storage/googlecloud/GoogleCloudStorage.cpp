@@ -22,7 +22,7 @@ std::string escaped(std::string_view text) {
   return stringByEscapingURLCharacters(text);
 }
 
-// The message stays as it is: that of a locked object says until when.
+// The service's message is kept as it is: for a locked object, it says until when.
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
   if (reply.status == 404) return Error(GoogleCloudStorage::kErrorDomain, -2, request.forLog() + " not found");
@@ -91,7 +91,8 @@ Item itemOf(const Json& object, std::string name) {
   return item;
 }
 
-// By name, then by number, so from old to new. The dates of generations may change.
+// The generations of each name by number, which is from old to new. Their dates don't tell the order, because they may
+// change.
 using Generations = std::map<std::string, std::map<uint64_t, Json>>;
 
 }  // namespace
@@ -150,7 +151,7 @@ Result<> GoogleCloudStorage::createBucket(const std::string& name, const std::st
                             "project " + projectNumber, opDelegate, bucket);
   if (created) return {};
   if (created.error().isErrorWithDomain(kErrorDomain, 409)) {
-    // Made by an earlier request, whose reply may have been lost, or by somebody else.
+    // The bucket was made by an earlier request, whose reply may have been lost, or by somebody else.
     const auto existing = call("GET", bucketResource(name), name, opDelegate);
     const auto found = existing ? existing->json() : fail(existing.error());
     if (found && json::text(*found, "projectNumber") == projectNumber) return {};
@@ -233,7 +234,7 @@ Result<ItemsByName> GoogleCloudStorage::list(const std::string& path, const std:
     if (const Json* const objects = json::array(page, "items"))
       for (const Json& object : *objects) {
         const std::string name = json::text(object, "name").value_or("");
-        if (name.size() <= directory.size()) continue;  // it stands for the directory itself
+        if (name.size() <= directory.size()) continue;  // a placeholder for the directory itself
         files[name.substr(directory.size())][googleNumber(object, "generation").value_or(0)] = object;
       }
     const auto token = json::text(page, "nextPageToken").value_or("");
@@ -313,7 +314,7 @@ Result<Item> GoogleCloudStorage::createFile(ByteView contents, const std::string
                                             DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   const Address address = TRY(Address::of(path));
   const Bytes digest = MD5Hash::digestOfData(contents);
-  // With the hash, the service refuses what arrives damaged, and the object of before stays.
+  // With the hash, the service refuses an upload that arrives damaged, and the old object stays.
   Json metadata{{"name", address.name}, {"md5Hash", encodeBase64(digest)}};
   if (lockUntil) metadata["retention"] = retentionUntil(*lockUntil);
 
@@ -339,7 +340,7 @@ Result<> GoogleCloudStorage::removeFileAtPath(const std::string& path, const std
   const std::string name = lastPathComponent(path);
   const auto listed = list(stringByDeletingLastPathComponent(path), name, true, opDelegate);
   if (listed && listed->contains(name) && listed->at(name).versionIds) {
-    // The newest goes first: never does an older one come back in its place.
+    // The newest generation is removed first, so that never an older one takes its place.
     auto generations = separateVersionIds(*listed->at(name).versionIds);
     std::ranges::reverse(generations);
     return removeGenerations(path, generations, opDelegate);
@@ -354,14 +355,14 @@ Result<> GoogleCloudStorage::removeGenerations(const std::string& path, const st
   for (const auto& generation : generations) {
     const auto removed =
         call("DELETE", fmt::format("{}?generation={}", resource, escaped(generation)), path, opDelegate);
-    // One that is gone, perhaps by a request whose reply was lost, must not keep the others.
+    // A generation that is gone, perhaps by a request whose reply was lost, must not keep the others.
     if (!removed && !removed.error().isNotFound()) return fail(removed.error());
   }
   return {};
 }
 
 Result<> GoogleCloudStorage::removeDirectoryAtPath(const std::string&, OpDelegate*) {
-  return {};  // it ends with its last object
+  return {};  // a directory vanishes with its last object
 }
 
 // --- Generations and locks ---
@@ -400,7 +401,7 @@ Result<> GoogleCloudStorage::lockFileAtPath(const std::string& path, Date until,
                            opDelegate, {{"retention", retentionUntil(until)}});
   if (locked) return {};
   if (locked.error().code() != code::kRefused) return fail(locked.error());
-  // Nobody can shorten a lock, and one that lasts longer will do.
+  // Locks can't be shortened. If the object has one that lasts longer, that will do.
   const auto metadata = metadataOfObjectAtPath(path, opDelegate);
   const auto date = metadata ? lockOf(*metadata) : std::nullopt;
   if (!date || *date < std::chrono::floor<std::chrono::seconds>(until)) return fail(locked.error());

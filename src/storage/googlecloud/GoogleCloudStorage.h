@@ -14,7 +14,7 @@ class GoogleCloudStorage final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "GoogleCloudStorageErrorDomain";
 
-  // Listings of a versioned bucket say which generations there are.
+  // If the bucket is versioned, listings say which generations there are.
   GoogleCloudStorage(CloudServices& services, const StorageLocationOptions& options, const std::string& refreshToken,
                      bool bucketIsVersioned = false);
   GoogleCloudStorage(CloudServices& services, const StorageLocationOptions& options, const ServiceAccount& account,
@@ -22,12 +22,12 @@ class GoogleCloudStorage final : public ItemFS {
 
   // --- Buckets ---
 
-  // An array of what the service says of each: "name", "storageClass" ...
+  // An array with the service's description of each bucket: "name", "storageClass" ...
   Result<Json> bucketsWithProjectNumber(const std::string& projectNumber, OpDelegate* opDelegate) const;
-  // One that the project has already will do.
+  // Succeeds also when the project has the bucket already.
   Result<> createBucket(const std::string& name, const std::string& projectNumber, const std::string& storageClass,
                         const std::string& location, OpDelegate* opDelegate) const;
-  // Whether it keeps generations and can lock them.
+  // Whether the bucket keeps generations and can lock them.
   Result<bool> isObjectRetentionEnabledForBucket(const std::string& bucket, OpDelegate* opDelegate) const;
 
   // An entity is "user-" and an e-mail address, or "allAuthenticatedUsers".
@@ -49,12 +49,12 @@ class GoogleCloudStorage final : public ItemFS {
   Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) override;
   Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
                                      DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  // Fills a buffer that is shorter than the range.
+  // A buffer that is shorter than the range is filled with the range's beginning.
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  // Without version ids, all generations that there are.
+  // Without version ids, removes all generations.
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
   Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;
@@ -72,13 +72,13 @@ class GoogleCloudStorage final : public ItemFS {
   GoogleCloudStorage(CloudClient client, bool bucketIsVersioned)
       : client_(std::move(client)), bucketIsVersioned_(bucketIsVersioned) {}
 
-  // Sends JSON, if there is any. `what` is the thing that may be missing.
+  // The body is sent as JSON, if there is one. `what` is named in the error when the resource is missing.
   Result<CloudReply> call(std::string method, const std::string& resource, const std::string& what,
                           OpDelegate* opDelegate, const Json& body = {}) const;
-  // The object's own bytes. The request may ask for some of them.
+  // Reads the object's bytes, or the range that is set in the request.
   Result<CloudReply> download(CloudRequest request, const std::string& path, const std::string& generation,
                               OpDelegate* opDelegate) const;
-  // What lies in a directory, deleted or not. With a prefix, only what has a name that begins so.
+  // Lists a directory. With a prefix, only names that begin with it; with generations, also deleted objects.
   Result<ItemsByName> list(const std::string& path, const std::string& prefix, bool withGenerations,
                            OpDelegate* opDelegate) const;
   Result<> removeGenerations(const std::string& path, const std::vector<std::string>& generations,

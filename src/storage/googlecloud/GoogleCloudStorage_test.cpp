@@ -46,7 +46,7 @@ class GoogleCloudStorageTest : public testing::Test {
   ItemsByName list(bool includeDeletedItems, const std::string& path = "/7/backups") {
     return gcs_.itemsByNameInDirectory(path, includeDeletedItems, nullptr).value();
   }
-  // As somebody does in the browser: the old generations stay, if there are any.
+  // Deletes an object as somebody does in the browser: its generations stay, if there are any.
   void hide(const std::string& name) {
     auto& object = *place_.service.store.child(place_.bucket.id, name);
     object.isTrashed = true;
@@ -117,7 +117,7 @@ TEST_F(GoogleCloudStorageTest, ListsGenerationsAsTheirNumbersSay) {
   ASSERT_TRUE(write("x", "/7/backups/d&+ /sub/file"));
   ASSERT_TRUE(write("", "/7/backups/d&+ /"));  // a placeholder, as some clients make them
   hide("d&+ /gone");
-  // A lifecycle rule has moved the oldest one to another class.
+  // A lifecycle rule has moved the oldest generation to another class.
   auto& versions = place_.service.store.child(place_.bucket.id, "d&+ /live")->versions;
   versions[0].modified = now() + std::chrono::hours(1);
 

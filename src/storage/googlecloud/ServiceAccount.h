@@ -15,7 +15,7 @@ struct ServiceAccount {
 
   // A signed request for a token, as of now: a JSON web token.
   Result<std::string> assertion() const;
-  // Asks once.
+  // Asks for a token without repetitions.
   AccessTokens::Grant grant(CloudServices& services) const;
 };
 

@@ -20,7 +20,7 @@ Json decoded(std::string text) {
 
 class ServiceAccountTest : public testing::Test {
  protected:
-  // Checks the signature, too.
+  // A server for access tokens that checks the signature, too.
   class Google final : public TestGoogleTokens {
    public:
     bool acceptsAssertion(const std::string& grantType, const std::string& assertion) override {

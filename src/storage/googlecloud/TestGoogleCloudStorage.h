@@ -8,7 +8,7 @@ namespace kiv {
 // The JSON API of Google Cloud Storage, version 1, as far as we and rclone use it. Buckets are the folders at the top.
 class TestGoogleCloudStorage final : public TestCloudService {
  public:
-  // A bucket with this at its facts keeps generations, and locks them.
+  // The facts of a bucket that keeps generations and can lock them.
   static Json lockingFacts() {
     return {{"objectRetention", {{"mode", "Enabled"}}}, {"versioning", {{"enabled", true}}}};
   }
@@ -25,7 +25,7 @@ class TestGoogleCloudStorage final : public TestCloudService {
     const Json body = isJSON ? json::parse(std::string_view(request.body)).value_or(Json()) : Json();
     auto query = formFields(request.query);
 
-    // [upload] b BUCKET [o NAME [...]]
+    // The path consists of: [upload] b BUCKET [o NAME [...]]
     std::string path = request.path;
     for (const std::string start : {"/upload", "/download", "/storage/v1/b"})
       if (path.starts_with(start)) path.erase(0, start.size());
@@ -98,7 +98,7 @@ class TestGoogleCloudStorage final : public TestCloudService {
 
   // --- Objects ---
 
-  // Also one that is deleted, of which only generations are left.
+  // Also finds a deleted object, of which only generations are left.
   TestCloudObject* find(const TestCloudObject& bucket, const std::string& name) {
     for (auto* object : store.children(bucket.id, name))
       if (object->name == name) return object;
@@ -132,7 +132,7 @@ class TestGoogleCloudStorage final : public TestCloudService {
     const bool withGenerations = query["versions"] == "true";
     Json items = Json::array();
     std::set<std::string> folders;
-    const std::string token = query["pageToken"];  // "GENERATION NAME" of the last one
+    const std::string token = query["pageToken"];  // "GENERATION NAME" of the last object
     const std::pair last(token.substr(std::min(token.find(' ') + 1, token.size())),
                          std::strtoull(token.c_str(), {}, 10));
     std::string next;

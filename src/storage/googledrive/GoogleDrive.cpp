@@ -52,7 +52,7 @@ bool isRateLimit(const Error& error) {
   return error.code() == 429 || reason == "rateLimitExceeded" || reason == "userRateLimitExceeded";
 }
 
-// Also a limit comes as a 403.
+// Exceeded rate limits have the same status, 403, but are no refusals.
 bool isForbidden(const Error& error) {
   return error.isErrorWithDomain(GoogleDrive::kErrorDomain, code::kRefused) && !isRateLimit(error);
 }
@@ -103,13 +103,13 @@ std::string driveOf(const std::string& path) {
   return path.substr(1, path.find('/', 1) - 1);
 }
 
-// Somebody may be using it of whom the listings don't tell yet.
+// Whether listings may not yet show what somebody else has done with the item.
 bool isNew(const Item& item) {
   const Date made = item.createdDate.value_or(Date());
   return std::max(made, item.fileLastModified.value_or(made)) > now() - ItemIdCache::kMostLateness;
 }
 
-// Of several with one name. An old file that was replaced under a new id must not come back.
+// The item that stays of several with one name. An old file that was replaced under a new id must not come back.
 const Item& survivor(const std::vector<Item>& twins) {
   const Item& oldest = *std::ranges::min_element(twins, {}, &Item::createdDate);
   if (oldest.isDirectory) return oldest;
@@ -291,7 +291,7 @@ Result<size_t> GoogleDrive::moveItems(const std::string& fromId, const std::stri
              path, opDelegate, Json::object()));
   if (items.empty()) return 0;
   LOG_INFO("moved {} item(s) from duplicate folder to original folder {}", items.size(), path);
-  // There may be more that isn't listed yet. So it stays as long as a new one.
+  // The folder may have more items that aren't listed yet. With this date, it is kept for as long as a new folder.
   TRY(call("PATCH", fmt::format("files/{}?supportsAllDrives=true", fromId), path, opDelegate,
            {{"modifiedTime", textFromDate(now(), "yyyy-MM-ddTHH:mm:ss.SSSZ")}}));
   return items.size();
@@ -303,7 +303,8 @@ Item GoogleDrive::onlyOne(Item made, const Folder& folder, OpDelegate* opDelegat
   std::erase_if(*twins, [&](const Item& twin) { return twin.isDirectory != made.isDirectory; });
   if (twins->size() < 2) return made;
   const Item kept = survivor(*twins);
-  // Nobody else has heard of the file. In a folder, somebody may have put something already.
+  // Surplus files can go, because nobody else has heard of them. In a surplus folder, somebody may have put something
+  // already.
   for (const Item& twin : *twins)
     if (!kept.isDirectory && twin.itemId != kept.itemId && twin.checksum == kept.checksum)
       if (const auto removed = moveItemIdToTrash(twin.itemId, folder.path, opDelegate); !removed)
@@ -321,7 +322,7 @@ Result<CloudReply> GoogleDrive::download(CloudRequest request, const std::string
   request.name = path;
   CloudTransfer transfer(dtd, opDelegate);
   auto reply = client_.perform(request, &transfer, opDelegate);
-  // The service takes even encrypted objects for malware now and then. Their owner may have them all the same.
+  // The service sometimes takes encrypted objects for malware. Their owner may download them all the same.
   if (!reply && reply.error().text(kReason) == "cannotDownloadAbusiveFile") {
     request.url += "&acknowledgeAbuse=true";
     reply = client_.perform(request, &transfer, opDelegate);
@@ -367,7 +368,7 @@ Result<Item> GoogleDrive::createFile(ByteView contents, const Folder& folder, co
             .fileSize = contents.size(),
             .fileLastModified = now()};
   if (item.itemId.empty()) return failure("missing id in Google Drive response for " + path);
-  // It would go with the trash in a month.
+  // In the trash, the file would vanish after a month.
   if (json::truth(stored, "trashed").value_or(false)) return fail(kErrorDomain, -2, path + " is in the trash");
   if (const auto md5 = json::text(stored, "md5Checksum")) {
     if (*md5 != hexStringWithData(Digest::of(Digest::Kind::md5, {contents})))
@@ -388,7 +389,7 @@ Result<CloudReply> GoogleDrive::uploadInPieces(ByteView contents, CloudRequest s
 
   CloudTransfer transfer(dtd, opDelegate);
   std::optional<CloudCall> call;
-  bool isAsking = false;  // what has arrived, since a reply was lost
+  bool isAsking = false;  // the next request asks what has arrived, since a reply was lost
   for (uint64_t offset = 0;;) {
     if (!call) call.emplace(client_, opDelegate);
     const ByteView piece = isAsking ? ByteView() : contents.subspan(offset, std::min(kPiece, contents.size() - offset));
@@ -408,7 +409,7 @@ Result<CloudReply> GoogleDrive::uploadInPieces(ByteView contents, CloudRequest s
       continue;
     }
     if (reply->status != 308) {
-      reply->wasRepeated = false;  // a session makes one file
+      reply->wasRepeated = false;  // an upload session makes only one file
       return transfer.finish(std::move(reply));
     }
     uint64_t next = isAsking ? 0 : offset + piece.size();

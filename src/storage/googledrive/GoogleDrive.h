@@ -6,11 +6,11 @@
 
 namespace kiv {
 
-// The Drive of one Google account. Paths begin with the drive: "/me" is the account's own one, "/" and its id a shared
-// one. In "/me/appDataFolder" lies what only we can see.
+// The Drive of one Google account. Paths begin with the drive: "/me" is the account's own drive, "/ID" a shared one.
+// Only this program can see what is in "/me/appDataFolder".
 //
-// A folder may hold several items of one name, and gets them when a request was repeated whose reply had been lost, or
-// when two computers make the same folder. Below the location's own folder they are merged whenever they are seen.
+// A folder may hold several items of one name. They come from requests that were repeated because a reply was lost, and
+// from two computers that make the same folder. Below the location's own folder they are merged whenever they are seen.
 class GoogleDrive final : public IdDriveService {
  public:
   static constexpr std::string_view kErrorDomain = "GoogleDriveErrorDomain";
@@ -18,9 +18,9 @@ class GoogleDrive final : public IdDriveService {
   struct Account {
     std::string emailAddress;  // may be empty
     std::string refreshToken;
-    std::string oauthClientName;  // to whom the user gave the permission; may be empty
+    std::string oauthClientName;  // the program that the user permitted; may be empty
   };
-  // Without a path, nothing is merged.
+  // Without a root path, items of one name are never merged.
   GoogleDrive(CloudServices& services, const StorageLocationOptions& options, const Account& account,
               std::string rootPath = "");
 
@@ -47,13 +47,13 @@ class GoogleDrive final : public IdDriveService {
   Result<CloudReply> uploadInPieces(ByteView contents, CloudRequest start, DataTransferDelegate* dtd,
                                     OpDelegate* opDelegate) const;
   Result<std::vector<Item>> children(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const;
-  // Which of several items of one name it is from now on. The others go when nobody can be using them any more.
+  // Chooses the item that stands for the name from now on. The others go when nobody can be using them any more.
   Result<Item> merge(const std::vector<Item>& twins, const std::string& path, Listing& listing,
                      OpDelegate* opDelegate) const;
-  // How many there were.
+  // Returns the number of moved items.
   Result<size_t> moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
                            OpDelegate* opDelegate) const;
-  // Of what was just made, perhaps twice.
+  // The item to use after one was made, perhaps twice because the request was repeated.
   Item onlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const;
 
   const CloudClient client_;

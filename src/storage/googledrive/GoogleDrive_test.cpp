@@ -44,7 +44,7 @@ class GoogleDriveTest : public testing::Test {
   Result<Item> create(std::string_view contents, const std::string& name) {
     return fs_->createFile(bytesOf(contents), at(name), {}, {}, nullptr, nullptr);
   }
-  // Or the code of the error.
+  // The contents of a file, or the code of the error.
   std::string read(const std::string& name) {
     const auto contents = fs_->contentsOfFileAtPath(at(name), true, nullptr, nullptr);
     return contents ? std::string(textOf(*contents)) : std::to_string(contents.error().code());
@@ -93,7 +93,7 @@ TEST_F(GoogleDriveTest, KnowsWhatARefusalMeans) {
            {403, limit, -12, "GET /me: Quota exceeded", 7, 1 + 2 + 4 + 8 + 16 + 16},
            {429, "", 429, "GET /me: HTTP error 429", 7, 47},
            {500, "", 500, "GET /me: HTTP error 500", 7, 47},
-           {503, "", 503, "GET /me: HTTP error 503", 1},  // with nobody to ask
+           {503, "", 503, "GET /me: HTTP error 503", 1},  // not repeated without an op delegate
            {401, "", 401, "GET /me: HTTP error 401", 7, 46},
        }) {
     SCOPED_TRACE(text);
@@ -154,7 +154,7 @@ TEST_F(GoogleDriveTest, MergesItemsOfOneName) {
   addFile(root, "equal", 1, "x");
   addFile(root, "keyset", 1, "new");
   addFile(root, "keyset", 3, "old");
-  // Written later, although made earlier.
+  // The file that is made first is the one written last.
   store_.write(addFile(root, "rewritten", 3, ""), "new");
   addFile(root, "rewritten", 1, "old");
 
@@ -204,7 +204,7 @@ TEST_F(GoogleDriveTest, KnowsWhatLateListingsLack) {
   EXPECT_FALSE(fs_->itemAtPath(at("set/a"), nullptr));
   EXPECT_THAT(names(at("set")), ElementsAre("b"));
 
-  // Another computer sees nothing of it, and makes all folders once more.
+  // Another computer doesn't see these folders yet, and makes them once more.
   const auto other = place_.open();
   ASSERT_TRUE(other->createFile(bytesOf("2"), at("set/c"), {}, {}, nullptr, nullptr));
   place_.service.lateness = {};

@@ -17,9 +17,9 @@ class TestGoogleDrive final : public TestCloudService {
   }
   std::string addSharedDrive(const std::string& name) { return idOf(store.add(TestCloudStore::kRootId, name)); }
 
-  size_t mostOfPiece = SIZE_MAX;     // how much is taken of each piece
-  bool managesSharedDrives = false;  // only who does may delete there
-  bool seesMalware = false;          // in every file: whoever wants it must say so
+  size_t mostOfPiece = SIZE_MAX;     // how many bytes are taken of each piece
+  bool managesSharedDrives = false;  // only managers may delete there
+  bool seesMalware = false;          // in every file: downloads must acknowledge it
 
   bool hasHost(std::string_view host) const override { return host == "www.googleapis.com"; }
   std::string uploads() const override { return "/upload/drive/v3/files"; }
@@ -50,7 +50,7 @@ class TestGoogleDrive final : public TestCloudService {
  private:
   struct Session {
     Json metadata;
-    std::string fileId;  // of the one that is replaced
+    std::string fileId;  // of the file that is replaced
     std::string fields;
     std::string bytes = {};
   };
@@ -79,7 +79,7 @@ class TestGoogleDrive final : public TestCloudService {
 
   // --- Listing ---
 
-  // Not yet listed where it is now.
+  // Whether listings don't show the object yet where it is now.
   bool isLate(const TestCloudObject& object) {
     const auto placed = placed_.find(object.id);
     return placed != placed_.end() && std::chrono::steady_clock::now() < placed->second + lateness;
@@ -168,7 +168,7 @@ class TestGoogleDrive final : public TestCloudService {
     return jsonResponse(metadata(object, fields));
   }
 
-  // Without a wish, it says little.
+  // Unless `fields` names more, the reply has only a few fields.
   Json metadata(const TestCloudObject& object, const std::string& fields) {
     Json all{{"kind", "drive#file"},
              {"id", idOf(object)},
@@ -253,7 +253,7 @@ class TestGoogleDrive final : public TestCloudService {
   }
 
   std::map<std::string, Session> sessions_;
-  std::map<std::string, std::chrono::steady_clock::time_point> placed_;  // when each got where it is
+  std::map<std::string, std::chrono::steady_clock::time_point> placed_;  // when each object got its present place
 };
 
 }  // namespace kiv

@@ -9,8 +9,7 @@
 namespace kiv {
 namespace {
 
-// Where the account's data lies. The location remembers it, but for one that is inactive: saving that takes its
-// secrets.
+// Finds the region with the account's data. The location remembers it, unless it is inactive.
 Result<> completeRegion(ItemFSRequest& request, const KivPremiumStorage::Account& account,
                         const ServiceSettings& settings) {
   StorageLocation& location = request.location;

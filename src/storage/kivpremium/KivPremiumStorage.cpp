@@ -17,7 +17,7 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kRetryAfter = "Retry-After";
-constexpr double kMostRetryAfter = 600;  // what takes longer, the user should hear of
+constexpr double kMostRetryAfter = 600;  // in seconds: the user should hear of longer waits
 constexpr double kTimeout = 1800;        // without progress: the service has stores of its own to wait for
 
 std::string generalText() {
@@ -46,7 +46,8 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   return Error(KivPremiumStorage::kRequestErrorDomain, reply.status, std::move(info));
 }
 
-// The credentials of a new computer take a while until all servers know them: 401 may pass, too.
+// Whether waiting may help. It may after a 401, too: a new computer's credentials take a while until all servers know
+// them.
 bool mayPass(const Error& error, int) {
   const int64_t status = error.domain() == KivPremiumStorage::kRequestErrorDomain ? error.code() : 0;
   return status == 401 || status == 429 || (status >= 500 && status <= 599);
@@ -107,7 +108,7 @@ KivPremiumStorage::KivPremiumStorage(CloudServices& services, const StorageLocat
 Result<std::string> KivPremiumStorage::urlForRegionName(const std::string& regionName,
                                                         const ServiceSettings& settings) {
   std::string url = TRY(settings.url("premium"));
-  // It becomes a part of the host's name: with other characters, the credentials could go elsewhere.
+  // The region becomes a part of the host's name: with other characters, the credentials could go elsewhere.
   const std::string region = lowercase(regionName);
   constexpr std::string_view kAllowed = "abcdefghijklmnopqrstuvwxyz0123456789-";
   if (region.empty() || region.find_first_not_of(kAllowed) != region.npos)
@@ -166,7 +167,7 @@ Result<> KivPremiumStorage::removeFileAtPath(const std::string& path, const std:
 Result<ItemsByName> KivPremiumStorage::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
                                                               OpDelegate* opDelegate) {
   TRY(refuseDeletedItems(includeDeletedItems));
-  // Of the bucket itself the path is often "/BUCKET".
+  // The path of the bucket itself is often "/BUCKET", without a slash at the end.
   const std::string directory = path.find('/', 1) == path.npos ? slashed(path) : path;
   const std::string own = slashed(TRY(Address::of(directory)).name);
   ItemsByName items;

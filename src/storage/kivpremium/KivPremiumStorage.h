@@ -15,7 +15,7 @@ class KivPremiumStorage final : public ItemFS {
   static constexpr std::string_view kErrorDomain = "KivPremiumStorageErrorDomain";
   static constexpr std::string_view kRequestErrorDomain = "VEZRequestErrorDomain";  // what the service refused
 
-  // Who asks. The service wants both of them with each request.
+  // The login. The service wants both parts with each request.
   struct Account {
     std::string gcsCreds;        // the password of the storage location
     std::string computerSerial;  // see ComputerIdentity
@@ -39,13 +39,13 @@ class KivPremiumStorage final : public ItemFS {
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
-  // They go with their last file.
+  // Directories vanish with their last file.
   Result<> removeDirectoryAtPath(const std::string&, OpDelegate*) override { return {}; }
   // Whether this computer still belongs to the subscription. False only when the service says so.
   Result<bool> oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) override;
 
  private:
-  // `more` is what the command takes besides the object's place.
+  // `more` has the command's arguments besides the path.
   Result<CloudReply> call(const char* command, const std::string& path, OpDelegate* opDelegate, Json more = {}) const;
 
   const ServiceSettings& settings_;

@@ -98,7 +98,7 @@ TEST_F(KivPremiumTest, SendsWhatEachCommandTakes) {
   EXPECT_EQ(fs_->readContentsOfRange(ByteRange{3, 3}, "/bucket/folder/a", buffer, nullptr, nullptr), 2);
   EXPECT_THAT(commands(), ElementsAre("contentsOfFile", "contentsOfRangeOfFile"));
 
-  // None of these is worth a request.
+  // None of these calls sends a request.
   EXPECT_FALSE(fs_->readContentsOfRange(ByteRange{0, 4}, "/bucket/folder/a", buffer, nullptr, nullptr));
   EXPECT_FALSE(fs_->itemsByNameInDirectory("/bucket", true, nullptr));
   EXPECT_FALSE(fs_->itemAtPath("/bucket", nullptr));
@@ -156,7 +156,7 @@ TEST_F(KivPremiumLocationsTest, FindsTheRegionOnce) {
   EXPECT_EQ(online_.requests().size(), 1);
   EXPECT_THAT(saved_, ElementsAre("EU-West"));
 
-  // Saving an inactive location takes its secrets.
+  // An inactive location is not saved.
   StorageLocation inactive{.dbId = 2, .providerType = "kivpremium", .path = "/bucket"};
   EXPECT_TRUE(open(inactive));
   EXPECT_EQ(saved_.size(), 1);

@@ -5,7 +5,7 @@
 
 namespace kiv {
 
-// The maker's storage service. Buckets are the folders at the top; one is there when somebody writes to it.
+// The maker's storage service. Buckets are the folders at the top, and exist once somebody writes to them.
 class TestKivPremium final : public TestCloudService {
  public:
   static constexpr const char* kURL = "https://%@.storage.kiv.test";
@@ -57,7 +57,7 @@ class TestKivPremium final : public TestCloudService {
                {"size", bytes.size()},
                {"updated", textFromDate(modified, "yyyy-MM-ddTHH:mm:ss.SSSZ")},
                {"md5Hash", MD5Hash::hashDataBase64Encode(bytesOf(bytes))}};
-    if (std::stoull(id) % 2) entry["size"] = std::to_string(bytes.size());  // it does both
+    if (std::stoull(id) % 2) entry["size"] = std::to_string(bytes.size());  // the service sends both numbers and texts
     return entry;
   }
 

@@ -46,7 +46,7 @@ Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId,
 
 Result<> deletePathsAtAndBelow(Connection& db, std::string_view table, const std::string& path) {
   const std::string first = slashed(path);
-  std::string end = first;  // "0" follows "/"
+  std::string end = first;  // "0" follows "/" in ASCII
   end.back() = '0';
   TRY(db.execute(fmt::format("DELETE FROM {} WHERE path = ? OR (path >= ? AND path < ?)", table), path, first, end));
   return {};

@@ -18,14 +18,14 @@ struct CacheSchema {
   std::vector<std::string> statements;  // make the tables
 };
 
-// Opens it, or begins a new one when it is damaged or of an earlier version. A location that isn't saved yet has the id
-// 0, and each time a new one in memory.
+// Opens the location's database, or begins a new one when it is damaged or of an earlier version. A location that isn't
+// saved yet has the id 0, and gets a new database in memory each time.
 Result<std::unique_ptr<Database>> openCacheDatabase(int64_t storageLocationDbId, const CacheSchema& schema);
 
-// Rows of a table with a column "path", by the path of a directory.
+// Deletes the rows of a directory and of all below it, in a table with a column "path".
 Result<> deletePathsAtAndBelow(Connection& db, std::string_view table, const std::string& path);
 
-// Whoever has them open goes on with what they held, and a new one begins empty.
+// Caches that are open go on with their content. One that is opened afterwards begins empty.
 Result<> removeCacheDatabases(int64_t storageLocationDbId);
 
 }  // namespace kiv

@@ -146,7 +146,7 @@ Result<ItemsByName> ItemIdCache::setItemsByName(const Listing& listing, const st
       const std::string path = stringByAppendingPathComponent(directoryPath, name);
       if (since.changedNames.contains(name) || removedIds_.contains(item.itemId)) continue;
       const auto before = known.find(name);
-      if (std::ranges::find(listing.merged, name) != listing.merged.end())  // what lay in it has moved along
+      if (std::ranges::find(listing.merged, name) != listing.merged.end())  // its items have been moved
         TRY(forgetListings(db, path));
       else if (before == known.end() || before->second.itemId != item.itemId)
         TRY(removeAtAndBelow(db, path));

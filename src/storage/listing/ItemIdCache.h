@@ -19,14 +19,14 @@ namespace kiv {
 // Remembers the identifiers by which a provider knows files and directories, so that a path can be looked up without
 // asking for the listing of each directory on the way. All of it can be had again from the provider.
 //
-// Some providers' listings are late. So for some minutes the cache remembers what was made here, for whoever takes a
-// listing to ask after, and leaves out what was removed here.
+// Some providers' listings are late. So for some minutes the cache remembers which items were made here, so that the
+// provider can be asked for those that a listing lacks, and leaves out items that were removed here.
 //
 // Paths begin with "/", the location itself. Each operation is one transaction, on any thread.
 class ItemIdCache final {
  public:
   static constexpr std::string_view errorDomain = "ItemIdCacheErrorDomain";
-  // A listing has at least what is older.
+  // Listings have all items that are older than this.
   static constexpr std::chrono::minutes kMostLateness{10};
 
   struct ItemId {
@@ -36,37 +36,40 @@ class ItemIdCache final {
   };
   struct Listing {
     ItemsByName items;
-    std::vector<std::string> merged;  // directories that have got what lay in others of the same name
-    bool isFinal = true;              // or it is asked for again in some minutes
+    std::vector<std::string> merged;  // directories that have got the items of others with the same name
+    bool isFinal = true;              // otherwise the provider is asked again in some minutes
   };
-  using PathLock = std::shared_ptr<void>;  // until it is destroyed
+  using PathLock = std::shared_ptr<void>;  // the path is locked until this is destroyed
 
   static Result<std::unique_ptr<ItemIdCache>> open(int64_t storageLocationDbId);
 
-  // For what must be done once at a time to a path: listing a directory, making it, replacing a file. Others wait, and
-  // find the result. Whoever holds a path may go on to those above it, never to those below.
+  // Lock a path while listing its directory, making it or replacing a file. Other threads wait, and then find the
+  // result. Whoever has locked a path may also lock those above it, never those below.
   Result<PathLock> lockPath(const std::string& path, OpDelegate* opDelegate);
 
-  // Nothing: no listing of the directory is known that may be believed, so only the provider can tell. An item that is
-  // not there is -2.
+  // Both give nothing when the directory has no listing, or only one whose opening time is before `opened`: then only
+  // the provider can tell. A missing item is -2.
   Result<std::optional<ItemsByName>> itemsByNameInDirectory(const std::string& path, OpeningTime opened = {});
   Result<std::optional<ItemId>> itemIdForPath(const std::string& path, OpeningTime opened = {});
-  // What was made here so lately that the provider's listing may lack it. Also the directories in which that lies.
+  // The items of a directory that were made here so lately that the provider's listing may lack them, or that contain
+  // such items.
   Result<std::vector<Item>> newItemsInDirectory(const std::string& path);
 
-  // Before a provider is asked for a listing. What changes here until setItemsByName() is newer than the listing.
+  // Call before asking a provider for a listing. Changes made here until setItemsByName() are newer than that listing.
   Result<> willListDirectory(const std::string& path);
-  // Answers what is in the directory now. It stays known unless somebody has forgotten it since willListDirectory().
+  // Stores a listing, and returns what is in the directory now. The listing stays known unless it was forgotten since
+  // willListDirectory().
   Result<ItemsByName> setItemsByName(const Listing& listing, const std::string& directoryPath, OpeningTime opened = {});
-  // Adds what was made at the provider. Answers the identifier that the path has now: the old one if it had any.
+  // Adds an item that was made at the provider. Returns the identifier that the path has now: the old one if it had
+  // any.
   Result<std::string> insertItem(Item item, const std::string& path);
-  // The same for a file that takes the place of what was there.
+  // Adds a file that has replaced the item at its path.
   Result<> replaceItem(const Item& item, const std::string& path);
   Result<> removeItem(const std::string& path, const std::string& itemId);  // with everything below it
-  // The provider is asked for it again.
+  // Makes the next listing of the directory come from the provider.
   Result<> forgetListing(const std::string& path);
   Result<> forgetListings(const std::string& path);  // also those of all directories below
-  Result<> destroySelf();                            // and begin empty
+  Result<> destroySelf();                            // removes all content
 
  private:
   explicit ItemIdCache(std::unique_ptr<Database> database) : database_(std::move(database)) {}

@@ -31,7 +31,7 @@ class ItemIdCacheTest : public testing::Test {
  protected:
   ~ItemIdCacheTest() override { std::filesystem::remove_all(directory_); }
   static std::unique_ptr<ItemIdCache> open() { return ItemIdCache::open(7).value(); }
-  // "" when it is not there, "?" when only the provider can tell.
+  // The item's id; "" when it is not there, "?" when only the provider can tell.
   std::string idOf(const std::string& path) {
     const auto found = cache_->itemIdForPath(path);
     EXPECT_TRUE(found || found.error().isNotFound());
@@ -96,10 +96,10 @@ TEST_F(ItemIdCacheTest, ForgetsWhatLayBelowADirectoryThatIsGone) {
     }
   };
   fill();
-  ASSERT_TRUE(cache_->removeItem("/a_", "1"));  // neither a pattern nor the beginning of a name
+  ASSERT_TRUE(cache_->removeItem("/a_", "1"));  // the path is neither a pattern nor the beginning of a name
   EXPECT_EQ(idOf("/a_/c/d") + idOf("/aXb/c/d") + idOf("/a_b/c/d"), "?d2d3");
 
-  // One vanished, one was made anew, and one has got what lay in another.
+  // Of the three directories, one has vanished, one was made anew, and one has got the items of another.
   fill();
   auto changed = listing({directory("aXb", "new"), directory("a_b", "other")});
   changed.merged = {"a_b"};
@@ -124,7 +124,7 @@ TEST_F(ItemIdCacheTest, KeepsWhatChangedDuringAListing) {
   ASSERT_TRUE(cache_->setItemsByName(old, "/"));
   EXPECT_THAT(names("/"), ElementsAre("others", "replaced"));
 
-  // What it may lack is known, also after the next start.
+  // The items that a late listing may lack are known, also after the next start.
   ASSERT_TRUE(cache_->insertItem(file("b", "6"), "/a/b"));
   ASSERT_TRUE(cache_->insertItem(directory("a", "7"), "/a"));
   cache_ = open();

@@ -23,7 +23,7 @@ class ListingCaches final {
     if (!known) known = TRY(Cache::open(storageLocationDbId, std::forward<Args>(args)...));
     return known;
   }
-  // For a location that is deleted. Its files stay.
+  // Call when a location is deleted. The cache's files stay.
   void forget(int64_t storageLocationDbId) {
     const std::lock_guard lock(mutex_);
     caches_.erase(storageLocationDbId);

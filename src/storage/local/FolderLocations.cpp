@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::string_view kErrorDomain = StorageLocationFS::errorDomain;
 
-// A link in the path may lead to another volume.
+// Stores the volume on which the folder really lies: a link in its path may lead to another one.
 Result<> savePlace(ItemFSRequest& request, const std::string& folder) {
   const std::string mountPoint = TRY(mountPointOf(folder));
   const std::string inside = mountPoint == "/" ? folder : folder.substr(mountPoint.size());
@@ -29,7 +29,7 @@ Result<> savePlace(ItemFSRequest& request, const std::string& folder) {
 Result<> updatePath(ItemFSRequest& request) {
   const std::string path = request.location.path.value_or("");
   if (path.contains(':')) return {};
-  const Descriptor used(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));  // mounts a disk that waits for that
+  const Descriptor used(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));  // automounts the disk, if necessary
   std::error_code error;
   const std::string folder = std::filesystem::canonical(path, error);
   if (error) return fail(kErrorDomain, -1, fmt::format("Storage location {} not found", path));
@@ -48,15 +48,16 @@ Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
   if (!mountPoint.starts_with('/'))
     if (const auto volume = volumes.volumeForDiskIdentifier(mountPoint)) mountPoint = volume->mountPoint;
   std::string folder = stringByAppendingPathComponent(mountPoint, path.substr(colon + 1));
-  // Notices all that is mounted or unmounted from now on. Before, the mount table tells; a list of volumes may be old.
+  // The new LocalItemFS notices mounts and unmounts from now on. For the time before, the mount table is asked, because
+  // a list of volumes may be old.
   auto itemFS = std::make_unique<LocalItemFS>(mountPoint, folder, request.options.tempRelativePath);
   if (TRY(mountPointOf(mountPoint)) != mountPoint) {
     const std::string name = request.location.name.value_or(request.location.displayDescription());
     LOG_ERROR("volume {} not found for storage location {}", path.substr(0, colon), name);
     return fail(kErrorDomain, -1, "volume not found for storage location " + name);
   }
-  // The folder may have been there before its disk was mounted, or a link may have taken its place. From now on the
-  // location is on that disk, so that nothing is written elsewhere while it is away.
+  // The folder may lie on another disk now, one that was mounted there later or to which a link leads. The location is
+  // moved to that disk, so that nothing is written elsewhere while it is unmounted.
   std::error_code error;
   const std::string place = std::filesystem::weakly_canonical(folder, error);
   if (!error && TRY(mountPointOf(place)) != mountPoint) {
@@ -67,7 +68,7 @@ Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
       .itemFS = std::move(itemFS), .pathPrefix = std::move(folder), .usesTempFiles = true, .cachesPacksLocally = false};
 }
 
-// The stored form names the volume before a colon. In a plain path one would be taken for that.
+// In the stored form, a colon separates the volume from the folder. So a plain path can't contain one.
 Result<> describeFolder(ItemFSRequest& request, const Json& params) {
   const auto text = [&](const char* key) { return json::text(params, key).value_or(""); };
   if (const std::string disk = text("diskIdentifier"); !disk.empty())

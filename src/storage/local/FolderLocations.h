@@ -11,7 +11,7 @@ namespace kiv {
 // plain path, which earlier releases wrote, is brought into this form and saved.
 void registerFolderLocations(ItemFSRegistry& registry, VolumeLookup& volumes);
 
-// The location's folder inside the volume. Nothing where it lies elsewhere.
+// The location's folder inside the volume. Nothing if the location isn't on this volume.
 std::optional<std::string> folderOnVolume(const StorageLocation& location, const Volume& volume);
 
 }  // namespace kiv

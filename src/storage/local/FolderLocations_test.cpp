@@ -11,7 +11,7 @@
 namespace kiv {
 namespace {
 
-// A volume with another one in it.
+// Locations on a volume inside which another one is mounted.
 class FolderLocations : public testing::Test, public VolumeLookup, public StorageLocationStore {
  protected:
   FolderLocations() { registerFolderLocations(registry_, *this); }
@@ -28,7 +28,7 @@ class FolderLocations : public testing::Test, public VolumeLookup, public Storag
 
   Result<Volume> volumeForDiskIdentifier(const std::string& diskIdentifier) override {
     if (diskIdentifier != "disk1") return fail("VolumeManagerErrorDomain", -2, "not mounted");
-    return Volume{.mountPoint = volume_};  // even if it is away since a moment ago
+    return Volume{.mountPoint = volume_};  // even if it was unmounted a moment ago
   }
   Result<Volume> volumeForMountPoint(const std::string&) override { return Volume(); }
   Result<Volume> volumeForPath(const std::string&) override { return Volume(); }

@@ -44,7 +44,7 @@ std::invoke_result_t<Call> withEPERMRetry(std::string_view name, const std::stri
 }  // namespace
 
 std::optional<LocalItemFS::FileSystem> LocalItemFS::fileSystemOf(const std::string& directory) {
-  const std::string inside = directory + "/.";  // so that a disk that waits for its next use is mounted
+  const std::string inside = directory + "/.";  // mounts a disk that is only mounted when used
   struct stat status;
   struct statvfs fileSystem;
   if (::stat(inside.c_str(), &status) != 0 || ::statvfs(inside.c_str(), &fileSystem) != 0) return std::nullopt;
@@ -108,7 +108,7 @@ Result<Descriptor> LocalItemFS::openForReading(const std::string& path) const {
     return fail(kErrorDomain, -2, "not found: " + path);
   }
   if (!item) return fail(item.error());
-  // A pipe would keep us waiting.
+  // Opening a pipe would wait for its writer.
   const FileStatus status = TRY(FileStatus::ofDescriptor(item->get()));
   if (!status.isRegularFile()) return fail(kErrorDomain, -1, path + " is not a regular file");
   return withEPERMRetry("open", path, [&]() -> Result<Descriptor> {
@@ -140,7 +140,7 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
     if (!status) return fail(status.error());
     items.emplace(name, itemWithStatus(name, *status));
   }
-  if (items.empty()) TRY(checkMounted());  // the mount point itself is there without its volume
+  if (items.empty()) TRY(checkMounted());  // an unmounted volume leaves an empty mount point
   return items;
 }
 
@@ -231,7 +231,8 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
     return moved;
   }
 
-  // Some file systems report success and do something else. A file of another writer is none of our business.
+  // Some file systems report success although the file isn't complete. A file that another writer has put here since is
+  // not ours to check.
   const FileStatus found = TRY(FileStatus::ofPath(to.path));
   if (found.ino == own.ino && found.dev == own.dev && found.size != contents.size()) {
     ::unlink(to.path.c_str());
@@ -281,7 +282,7 @@ Result<> LocalItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate*
 Result<> LocalItemFS::remove(const std::string& path, int (*call)(const char*)) const {
   TRY(checkMounted());  // another disk may hold a copy of the same objects
   const auto place = placeOf(path);
-  // A backup record that came back after its data had been removed could not be restored.
+  // Removals must be durable: a backup record that came back after its data had been removed could not be restored.
   if (place && call(place->path.c_str()) == 0) return syncDirectory(stringByDeletingLastPathComponent(path));
   const Error error = place ? posixError(errno, "failed to remove " + path) : place.error();
   if (!isMissing(error)) return fail(error);

@@ -15,15 +15,15 @@ namespace kiv {
 
 Item itemWithStatus(std::string name, const FileStatus& status);
 
-// Files and folders of this computer, by absolute path. Reads a user's own files as they are; and keeps the objects of
-// a storage location in a folder, once it has a mount point and a temporary directory.
+// Files and folders of this computer, by absolute path. Reads a user's own files as they are. With a mount point and a
+// temporary directory, it also keeps the objects of a storage location in a folder.
 //
-// A new object is written in the temporary directory, made durable and moved into place. What a disk leaves behind when
-// it is unmounted is an empty directory in its stead: nothing may be written there, and that an object is missing there
-// says nothing. Both are -35, also when somebody has moved the folder away.
+// A new object is written in the temporary directory, made durable and moved into place. An unmounted disk leaves an
+// empty directory in its place: nothing may be written there, and an object that is missing there may still be on the
+// disk. Both cases fail with -35, also when somebody has moved the folder away.
 //
-// Others may be able to write in the folder, too. So no link in it is followed, nothing but regular files is read, and
-// what root makes directly in it is for root only.
+// Other users may be able to write in the folder, too. So links in it are not followed, only regular files are read,
+// and directories that root makes directly in it are for root only.
 class LocalItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "LocalItemFSErrorDomain";
@@ -42,12 +42,12 @@ class LocalItemFS final : public ItemFS {
                                      DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  // Refuses with -139 what is longer than 128 bytes and all zeros: no object is, so the memory is corrupt.
+  // Refuses (-139) contents that are longer than 128 bytes and all zeros: no object is, so the memory is corrupt.
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
-  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;  // an empty one
+  Result<> removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) override;  // only an empty one
   Result<uint64_t> freeBytesAtPath(const std::string& path) override;
 
   Result<std::vector<std::string>> itemNamesInDirectory(const std::string& path) override;
@@ -60,12 +60,13 @@ class LocalItemFS final : public ItemFS {
  private:
   // An item as system calls take it.
   struct Place {
-    Descriptor directory{};  // what the path begins at, if any
+    Descriptor directory{};  // the directory at which the path begins, if any
     std::string path;
     int flags = 0;  // for open()
   };
 
-  // Also tells a disk from the one before, which may have had the same device number.
+  // Identifies a mounted file system. Two disks may have had the same device number one after the other, but not the
+  // same id.
   struct FileSystem {
     dev_t device = 0;
     unsigned long id = 0;
@@ -84,7 +85,7 @@ class LocalItemFS final : public ItemFS {
   const std::optional<FileSystem> volume_, folderVolume_;  // of the mount point and the folder, when this was made
 
   std::mutex mutex_;                             // guards directories_, and is held while directories are made
-  std::unordered_set<std::string> directories_;  // seen or made, so that not every write looks again
+  std::unordered_set<std::string> directories_;  // known to exist, so that not every write looks again
 };
 
 }  // namespace kiv

@@ -9,7 +9,7 @@
 #include "core/io/Files.h"
 #include "storage/ItemFSContract.h"
 
-// Security software refuses calls now and then; here it is this one.
+// Takes the place of the system's readlink(), and refuses some calls, as security software does.
 static std::atomic<int> refusals = 0;
 extern "C" ssize_t readlink(const char* path, char* buffer, size_t size) noexcept {
   if (refusals > 0) {
@@ -100,7 +100,7 @@ TEST_F(LocalItemFSTest, ReadsAUsersFiles) {
   EXPECT_EQ(fs_.lstatPath(at("none")).error().code(), posix::kENOENT);
 }
 
-// Made by somebody who would like root to read, empty or fill another directory.
+// Somebody who would like root to read, empty or fill another directory could make such links.
 TEST_F(LocalItemFSTest, FollowsNoLinksInItsFolder) {
   const std::string outside = at("outside"), folder = at("location");
   std::filesystem::create_directories(outside + "/inner");

@@ -18,7 +18,7 @@ namespace {
 constexpr std::string_view kGraph = "https://graph.microsoft.com/v1.0";
 constexpr uint64_t kPieceLength = 655'360;
 constexpr int64_t kDamaged = -48;
-constexpr int64_t kInvalidRange = 416;  // the service had got the piece before, but its reply was lost
+constexpr int64_t kInvalidRange = 416;  // the service already has the piece, but its reply was lost
 constexpr std::string_view kSHA1 = "sha1:", kQuickXorHash = "quickXorHash:";
 
 // Slashes separate names, and colons separate a path of the drive from Graph's own words.
@@ -44,7 +44,7 @@ Item itemOf(const Json& object) {
   return item;
 }
 
-// Graph wants its own page links without that.
+// Graph wants its own links to further pages without the access token.
 std::string withoutAccessToken(std::string url) {
   for (const char* mark : {"?access_token=", "&access_token="}) {
     const size_t begin = url.find(mark), end = url.find('&', begin + 1);
@@ -53,7 +53,7 @@ std::string withoutAccessToken(std::string url) {
   return url;
 }
 
-// Another upload session may end better.
+// Whether another upload session may succeed.
 bool mayStartOver(const Error& error) {
   if (error.domain() != kMSGraphErrorDomain) return false;
   const auto reason = error.text("code");
@@ -97,7 +97,7 @@ Result<ItemsByName> MSGraph::itemsByNameInDirectory(const std::string& path, boo
     const Json page = TRY(reply->json());
     if (const Json* const values = json::array(page, "value"))
       for (const Json& value : *values) {
-        // Later pages have been seen that were of another folder.
+        // Graph has been seen to send later pages of another folder.
         const Json* const parent = json::object(value, "parentReference");
         const std::string id = parent ? json::text(*parent, "id").value_or("") : "";
         if (folderId.empty()) folderId = id;
@@ -165,7 +165,7 @@ Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTra
       if (refusals == 1 && error.isNotFound()) TRY(makeFolder(stringByDeletingLastPathComponent(path), opDelegate));
       if (!isAwaited(opDelegate)) TRY(pause(clock_, CloudRules::doublingPause(refusals, 16), opDelegate));
     }
-    if (!error.isErrorWithDomain(kURLErrorDomain, -1009)) {  // being offline takes as long as it takes
+    if (!error.isErrorWithDomain(kURLErrorDomain, -1009)) {  // time without a network doesn't count
       if (!failingSince) failingSince = clock_.now();
       if (const auto duration = clock_.now() - *failingSince; duration > kTimeLimit) {
         LOG_ERROR("retried for {:.0f} seconds; giving up overwriting {}: {}", duration.count(), path, error);
@@ -189,7 +189,7 @@ Result<> MSGraph::makeFolder(const std::string& path, OpDelegate* opDelegate) co
                              .headers = {{"Content-Type", "application/json"}},
                              .body = bytesOf(body)};
   const auto made = client_.perform(request, nullptr, opDelegate);
-  if (made || made.error().text("code") == "nameAlreadyExists") return {};  // another worker was faster
+  if (made || made.error().text("code") == "nameAlreadyExists") return {};  // another worker has made it
   return fail(made.error());
 }
 
@@ -197,7 +197,7 @@ Result<Item> MSGraph::storeOnce(ByteView contents, const std::string& path, Clou
                                 OpDelegate* opDelegate) const {
   LOG_DEBUG("creating/overwriting MSGraph item {}", path);
   CloudReply reply;
-  if (contents.empty()) {  // upload sessions don't take it
+  if (contents.empty()) {  // upload sessions refuse empty files
     const CloudRequest request{.method = "PUT",
                                .url = graphURL(itemPath(path, "content")),
                                .headers = {{"Content-Type", "application/octet-stream"}}};
@@ -230,7 +230,7 @@ Result<CloudReply> MSGraph::sendPieces(ByteView contents, const std::string& pat
   constexpr int kMostStalls = 3;
   CloudRequest request{.method = "PUT", .url = uploadURL, .hasSecretQuery = true, .name = path};
   const uint64_t length = contents.size();
-  std::optional<CloudCall> call;  // a new one whenever the service has got more
+  std::optional<CloudCall> call;  // made anew, with all attempts, whenever the service has got more
   int stalls = 0;
   for (uint64_t offset = 0, next = 0;; offset = next) {
     if (!call) call.emplace(links_, opDelegate);
@@ -246,12 +246,13 @@ Result<CloudReply> MSGraph::sendPieces(ByteView contents, const std::string& pat
     }
     if (!reply) {
       const Error& error = reply.error();
-      const bool isOutOfStep = mayStartOver(error);  // or the session has really ended: then there is no status either
+      // Out of step with the service, or the session has ended: then nextExpectedOffset() fails, too.
+      const bool isOutOfStep = mayStartOver(error);
       if (!isOutOfStep) TRY(call->waitAfter(error));
       next = TRY(nextExpectedOffset(length, path, uploadURL, opDelegate));
       LOG_INFO("upload of {} interrupted at byte {} ({}); resuming from byte {}", path, offset, error, next);
-      if (next == length) return reply;  // all is there, but not what the service said of it
-      // A service that refuses is given time. A line that breaks again and again may need another session.
+      if (next == length) return reply;  // all has arrived, but the description of the new item was lost
+      // A service that refuses is given time. A connection that breaks again and again may need another session.
       const bool isStall = next <= offset && (isOutOfStep || error.domain() != kMSGraphErrorDomain);
       stalls = isStall ? stalls + 1 : 0;
       if (stalls == kMostStalls) return reply;
@@ -270,7 +271,7 @@ Result<uint64_t> MSGraph::nextExpectedOffset(uint64_t length, const std::string&
   const auto reply = TRY(links_.perform(request, nullptr, opDelegate));
   const Json status = TRY(reply.json());
   const Json* const ranges = json::array(status, "nextExpectedRanges");
-  if (!ranges || ranges->empty()) return length;  // it has everything
+  if (!ranges || ranges->empty()) return length;  // the service has everything
   const std::string range = ranges->front().is_string() ? ranges->front().get<std::string>() : "";
   uint64_t offset = 0;
   const auto [end, error] = std::from_chars(range.data(), range.data() + range.size(), offset);
@@ -284,7 +285,7 @@ Result<uint64_t> MSGraph::nextExpectedOffset(uint64_t length, const std::string&
 Result<> MSGraph::removeFileAtPath(const std::string& path, const std::optional<std::string>&, OpDelegate* opDelegate) {
   const auto item = itemAtPath(path, opDelegate);
   if (!item && item.error().isNotFound()) return {};
-  if (TRY(item).isDirectory)  // it would go with all in it
+  if (TRY(item).isDirectory)  // all in it would go, too
     return fail(kMSGraphErrorDomain, -1, path + " is a directory");
   return removeDirectoryAtPath(path, opDelegate);
 }

@@ -23,7 +23,7 @@ class MSGraph final : public ItemFS {
   Result<Item> itemAtPath(const std::string& path, OpDelegate* opDelegate) override;
   Result<Bytes> contentsOfFileAtPath(const std::string& path, bool refreshItemIdCacheIfNotFound,
                                      DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  // Fills a buffer that is shorter than the range.
+  // A buffer that is shorter than the range is filled with the range's beginning.
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
@@ -36,17 +36,17 @@ class MSGraph final : public ItemFS {
 
  private:
   Result<Json> get(std::string_view path, OpDelegate* opDelegate) const;
-  // Where Graph has an item, or something that can be done with it: "children", "content" ...
+  // Graph's path of an item, or of something that belongs to it: "children", "content" ...
   std::string itemPath(const std::string& path, std::string_view action = "") const;
   Result<CloudReply> download(CloudRequest request, const std::string& path, OpDelegate* opDelegate) const;
 
   // Uploads until the file is there as it should be, through as many upload sessions as that takes.
   Result<Item> store(ByteView contents, const std::string& path, CloudTransfer& transfer, OpDelegate* opDelegate) const;
-  // Most accounts make the folders of an upload by themselves, but not all.
+  // Most accounts make missing folders during an upload. This is for those that don't.
   Result<> makeFolder(const std::string& path, OpDelegate* opDelegate) const;
   Result<Item> storeOnce(ByteView contents, const std::string& path, CloudTransfer& transfer,
                          OpDelegate* opDelegate) const;
-  // The last reply of an upload session.
+  // Returns the last reply of an upload session.
   Result<CloudReply> sendPieces(ByteView contents, const std::string& path, const std::string& uploadURL,
                                 CloudTransfer& transfer, OpDelegate* opDelegate) const;
   Result<uint64_t> nextExpectedOffset(uint64_t length, const std::string& path, const std::string& uploadURL,
@@ -55,7 +55,7 @@ class MSGraph final : public ItemFS {
   CloudClock& clock_;
   const std::string prefix_;  // of Graph's paths to the drive
   const CloudClient client_;
-  const CloudClient links_;  // for those that Graph gives out
+  const CloudClient links_;  // for links from Graph that carry their own permission
 };
 
 }  // namespace kiv

@@ -7,7 +7,8 @@
 namespace kiv {
 namespace {
 
-// The newest refresh token is the location's secret, unless somebody has given it another login meanwhile.
+// Stores the newest refresh token as the location's secret, unless somebody has given the location another login
+// meanwhile.
 void keep(const SecretStore& secrets, int64_t storageLocationDbId, const std::string& before,
           const std::string& refreshToken) {
   const Secret secret = Secret::passwordForStorageLocationDbId(storageLocationDbId);
@@ -16,7 +17,7 @@ void keep(const SecretStore& secrets, int64_t storageLocationDbId, const std::st
     LOG_ERROR("failed to save the new refresh token of storage location {}: {}", storageLocationDbId, saved.error());
 }
 
-// The logins of saved locations. One that is opened again goes on with the access token that it has.
+// The logins of saved locations. A location that is opened again goes on with the access token that it has.
 class Logins {
  public:
   std::shared_ptr<MSGraphLogin> login(const ItemFSRequest& request) {

@@ -11,7 +11,7 @@ namespace {
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
-  // A link that carries its own permission has ended.
+  // Without a login, the link carries its own permission, and a 401 means that it has expired.
   const bool isEndedLink = reply.status == 401 && !request.headers.contains("Authorization");
   const auto parsed = reply.isJSON() ? reply.json() : fail("JSONErrorDomain", -1, "not JSON");
   if (!parsed || isEndedLink) {
@@ -31,7 +31,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     if (message && localized) text += fmt::format(" ({})", *localized);
     // Any other 404 is about more than the item, such as the whole drive: then nothing is known of the item.
     if (reply.status == 404 && json::text(*details, "code") == "itemNotFound") code = -2;
-    // Waiting makes no room.
+    // Another attempt is of no use: waiting makes no room.
     if (reply.status == 507 || json::text(*details, "code") == "quotaLimitReached") {
       code = -43;
       text += ". This Microsoft account is full. Please make room in it, or keep fewer backups. Removed backups may "

@@ -11,14 +11,14 @@ namespace kiv {
 
 constexpr std::string_view kMSGraphErrorDomain = "MSGraphErrorDomain";
 
-// One user's permission to use an account at Microsoft. With each access token comes a new refresh token, and each of
-// those ends 90 days after its issue: only who keeps the newest stays logged in. Any number of threads.
+// One user's permission to use an account at Microsoft. With each access token comes a new refresh token. Each expires
+// after 90 days, so the newest must be kept to stay logged in. Any number of threads.
 class MSGraphLogin final {
  public:
-  // Hears of each new refresh token, and which one it replaces.
+  // Called with each new refresh token, and with the one that it replaces.
   using DidChange = std::function<void(const std::string& before, const std::string& refreshToken)>;
 
-  // `owner` keeps apart those who begin with the same refresh token and each store the next one.
+  // `owner` keeps locations apart that begin with the same refresh token, but each store the next ones.
   explicit MSGraphLogin(std::string refreshToken, std::string_view owner = "", DidChange didChange = {});
 
   const std::string key;  // in AccessTokens

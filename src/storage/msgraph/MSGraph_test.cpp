@@ -34,7 +34,7 @@ class MSGraphTest : public testing::Test {
   Result<Item> write(const Bytes& contents = Bytes(5, 'x'), OpDelegate* opDelegate = nullptr) {
     return graph_.createFile(contents, "/a", {}, {}, nullptr, opDelegate);
   }
-  // "POST /v1.0/...", without what was there before.
+  // The requests since the last call, as "POST /v1.0/...".
   std::vector<std::string> newRequests() {
     std::vector<std::string> lines;
     const auto requests = place_.cloud.requests();

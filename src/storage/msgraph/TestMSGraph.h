@@ -8,7 +8,7 @@
 namespace kiv {
 
 // Microsoft Graph with one drive, the server for its access tokens and that for uploads, as far as we and rclone use
-// them. A revoked refresh token gives no more access tokens, and those that it gave end.
+// them. Revoking a refresh token also ends the access tokens that it gave.
 class TestMSGraph final : public TestCloudService {
  public:
   TestMSGraph() { store.ignoresCase = true; }
@@ -19,7 +19,7 @@ class TestMSGraph final : public TestCloudService {
 
   Json quota{{"total", 2'000'000'000}, {"remaining", 1'500'000'000}};
   std::string driveType = "business";
-  bool tellsSHA1 = false;  // beside the other hash
+  bool tellsSHA1 = false;  // beside quickXorHash
   int granted = 0;
 
   bool hasHost(std::string_view host) const override {
@@ -87,7 +87,7 @@ class TestMSGraph final : public TestCloudService {
     if (!skip("/me/drive") && !skip("/drives/drive") && !skip("/drive")) return error(400, "BadRequest");
     if (path.empty()) return jsonResponse(drive);
 
-    // "/root" or "/items/ID", then perhaps a path from there between colons, then perhaps what to do.
+    // The path is "/root" or "/items/ID", then perhaps a path from there between colons, then perhaps an action.
     auto* object = store.object(TestCloudStore::kRootId);
     if (skip("/items/")) {
       object = store.object(path.substr(0, path.find_first_of("/:")));
@@ -115,7 +115,7 @@ class TestMSGraph final : public TestCloudService {
         isSession || (action == "/content" && request.method == "PUT")) {
       const auto* const item = json::object(args, "item");
       const auto* const folder = store.atPath(stringByDeletingLastPathComponent(path));
-      if (!folder) return error(404, "itemNotFound");  // not every account makes it by itself
+      if (!folder) return error(404, "itemNotFound");  // not every account makes missing folders by itself
       const auto* const present = store.atPath(path);
       if (!folder->isFolder() ||
           (present &&
@@ -166,7 +166,7 @@ class TestMSGraph final : public TestCloudService {
   TestHTTPResponse replyToUpload(const TestHTTPRequest& request, const std::string& path) {
     const auto found = uploads_.find(lastPathComponent(path));
     if (found == uploads_.end()) return error(404, "itemNotFound");
-    const std::string login = headerOf(request, "Authorization");  // the service may mind one; rclone sends it
+    const std::string login = headerOf(request, "Authorization");  // the service may refuse one; rclone sends its own
     if (request.query != kPermission || (!login.empty() && login != kRclone)) return refusal(401);
     Upload& upload = found->second;
     if (request.method == "PUT") {

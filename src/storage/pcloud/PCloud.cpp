@@ -15,11 +15,11 @@ namespace {
 
 constexpr int64_t kDamaged = -48;
 constexpr int kMostDamagedUploads = 9;
-// What replaces a file has this before its name until it was compared.
+// A file that shall replace another has this before its name until its contents were compared.
 constexpr std::string_view kTemporary = ".kiv-temporary-";
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
-  const bool isLink = request.isDownload;  // to a file's bytes, whatever is in them
+  const bool isLink = request.isDownload;  // the reply is a file's bytes, not an answer in JSON
   if (!reply.isSuccess()) {
     const bool isGone = isLink && (reply.status == 404 || reply.status == 410);
     return Error(PCloud::kErrorDomain, isGone ? -2 : reply.status,
@@ -252,7 +252,7 @@ Result<> PCloud::remove(const ItemIdCache::ItemId& item, const std::string&, OpD
   const auto removed = removeNow(item);
   constexpr int64_t kNotEmpty = 2006;
   if (removed || !removed.error().isErrorWithDomain(kRequestErrorDomain, kNotEmpty)) return removed;
-  // An interrupted upload has left what no listing shows.
+  // An interrupted upload may have left temporary files, which no listing shows.
   const auto contents = TRY(contentsOfFolder(item.itemId, opDelegate));
   if (!std::ranges::all_of(contents, isTemporary)) return removed;
   for (const Item& file : contents) TRY(removeNow(file));

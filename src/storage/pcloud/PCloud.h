@@ -4,8 +4,8 @@
 
 namespace kiv {
 
-// One pCloud account, for whoever has an access token for it. Each account has one host, which the user tells.
-// A file that is replaced gets a new id.
+// One pCloud account, opened with an access token. The user says which host has the account. A file that is replaced
+// gets a new id.
 class PCloud final : public IdDriveService {
  public:
   static constexpr std::string_view kErrorDomain = "PCloudErrorDomain";
@@ -30,11 +30,11 @@ class PCloud final : public IdDriveService {
   Result<uint64_t> freeBytes(const std::string& path) const override;
 
  private:
-  // With what an interrupted upload has left.
+  // Lists a folder together with temporary files that interrupted uploads have left.
   Result<std::vector<Item>> contentsOfFolder(const std::string& id, OpDelegate* opDelegate) const;
   Result<Json> call(const std::string& method, const std::string& function, OpDelegate* opDelegate, ByteView body = {},
                     DataTransferDelegate* dtd = nullptr) const;
-  // And compares what has arrived.
+  // Uploads a file, and compares the contents that have arrived.
   Result<Item> upload(ByteView contents, const std::string& sha1, const Folder& folder, const std::string& name,
                       const std::string& path, DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
 

@@ -117,7 +117,7 @@ class TestPCloud final : public TestCloudService {
     return jsonResponse({{"result", result}, {"error", text}});
   }
 
-  std::map<std::string, std::string> files_;  // by the file's id, ours
+  std::map<std::string, std::string> files_;  // the store's id of each file, by pCloud's
 };
 
 }  // namespace kiv

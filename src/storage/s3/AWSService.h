@@ -8,13 +8,12 @@
 
 namespace kiv {
 
-// One of AWS's services beside S3, as the account of a storage location sees it in that location's region. Any number
-// of threads.
+// One of AWS's services other than S3, in the region and with the account of a storage location. Any number of threads.
 class AWSService final {
  public:
   static constexpr std::string_view errorDomain = "AWSServiceErrorDomain";
 
-  // The name is that of its host: "sqs".
+  // The name is the one in the service's host: "sqs".
   AWSService(std::string_view name, const StorageLocation& location, const std::string& secretAccessKey,
              CloudServices& services);
 

@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-// Glacier's vaults, in which earlier versions kept backups. An archive is read by a job that takes hours; what it gives
+// Glacier's vaults, in which earlier versions kept backups. An archive is read by a job that takes hours; its output
 // can then be downloaded for a day. Any number of threads.
 class GlacierService final {
  public:
@@ -15,7 +15,7 @@ class GlacierService final {
   GlacierService(const StorageLocation& location, const std::string& secretAccessKey, CloudServices& services)
       : service_("glacier", location, secretAccessKey, services) {}
 
-  // Answers the job's id. The topic hears of its end.
+  // Returns the job's id. The topic is told when the job ends.
   Result<std::string> initiateRetrievalJob(const std::string& vaultName, const std::string& archiveId,
                                            const std::string& snsTopicArn, OpDelegate* opDelegate) const;
   // The whole archive; not found (-2) when the job's output is gone.

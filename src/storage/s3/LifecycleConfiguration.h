@@ -5,16 +5,16 @@
 
 namespace kiv {
 
-// The rules by which a bucket moves and deletes objects by itself. They are their owner's: what nobody removes goes
-// back as it came.
+// The rules by which a bucket moves and deletes objects by itself. They belong to the bucket's owner: rules that aren't
+// removed here are sent back unchanged.
 struct LifecycleConfiguration {
   struct Rule {
     std::string id;
-    std::string prefix;  // of the keys that it is for
+    std::string prefix;  // of the keys that the rule is for
   };
 
-  std::string document;           // the service's own; empty without rules
-  std::string minimumObjectSize;  // goes with it, in a header
+  std::string document;           // as the service sent it; empty without rules
+  std::string minimumObjectSize;  // belongs to the document, and is sent in a header
 
   std::vector<Rule> rules() const;
   void removeRule(const std::string& id);

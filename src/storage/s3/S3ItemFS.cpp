@@ -20,7 +20,8 @@ Result<ItemsByName> S3ItemFS::itemsByNameInDirectory(const std::string& path, bo
 
   ItemsByName items = TRY(service_.itemsWithVersionsInDirectory(path, opDelegate));
   std::erase_if(items, [](const auto& entry) { return entry.second.isDeleted; });
-  // Among them are directories of removed files only. Runs would find these for ever, and remove them again.
+  // These items include directories that hold removed files only. Runs would find such directories for ever, and remove
+  // them again.
   const auto isDirectory = [](const auto& entry) { return entry.second.isDirectory; };
   if (std::ranges::none_of(items, isDirectory)) return items;
   const ItemsByName present = TRY(service_.itemsInDirectory(path, opDelegate));
@@ -56,15 +57,15 @@ Result<> S3ItemFS::removeFileAtPath(const std::string& path, const std::optional
     if (!removed && !removed.error().isNotFound()) return removed;
   }
   if (!ids.empty()) {
-    // An older version may have come to light: of an upload that was repeated, or replaced because it was damaged.
+    // An older version may have come to light, from an upload that was repeated, or replaced because it was damaged.
     if (!TRY(isThere(path, opDelegate))) return {};
     LOG_DEBUG("hiding an older version of {}", path);
   }
   return service_.deleteObjectAtPath(path, "", opDelegate);
 }
 
-// Each removal of a file left a marker, and what is no marker may be the user's last copy. Mostly the newest id comes
-// last, but some services list all markers after all versions.
+// Removes the markers that removals of the file have left, until the file is there again. All other versions stay: each
+// may be the user's last copy. Mostly the newest id comes last, but some services list all markers after all versions.
 Result<> S3ItemFS::recoverDeletedFileAtPath(const std::string& path, const std::string& versionIds,
                                             OpDelegate* opDelegate) {
   for (const std::string& id : separateVersionIds(versionIds) | std::views::reverse) {

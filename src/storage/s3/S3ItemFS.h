@@ -5,7 +5,7 @@
 
 namespace kiv {
 
-// Objects in buckets of S3 and of what speaks like it. "/" has the buckets.
+// Objects in the buckets of S3 and of compatible services. The directory "/" contains the buckets.
 class S3ItemFS final : public ItemFS {
  public:
   S3ItemFS(S3Service service, bool bucketIsVersioned)
@@ -22,7 +22,7 @@ class S3ItemFS final : public ItemFS {
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
-  // Without ids, a versioned bucket keeps the data: its owner's second chance.
+  // Without ids, a versioned bucket keeps the data, so that its owner can still recover the file.
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,
                             OpDelegate* opDelegate) override;
   Result<> removeDirectoryAtPath(const std::string&, OpDelegate*) override { return {}; }  // goes with its last object

@@ -76,7 +76,7 @@ TEST_F(S3VersionsTest, RecoversWhatWasRemovedTwice) {
   std::ranges::rotate(ids, ids.end() - 1);
   ASSERT_TRUE(fs_->recoverDeletedFileAtPath(at("set/removed/a"), fmt::format("{}", fmt::join(ids, " ")), nullptr));
   EXPECT_EQ(contents("set/removed/a"), "second");
-  // Once more, which a client may ask for: nothing is lost.
+  // A client may ask for the same recovery again: nothing is lost.
   ASSERT_TRUE(fs_->recoverDeletedFileAtPath(at("set/removed/a"), *removed.versionIds, nullptr));
   EXPECT_EQ(contents("set/removed/a"), "second");
 }

@@ -42,7 +42,7 @@ Result<OpenedItemFS> open(ItemFSRequest& request, CloudServices& services) {
 
 // --- New locations ---
 
-// "https://host:port", or without the first or last of these, as people paste it.
+// Takes "https://host:port" as people paste it: perhaps without the scheme or the port, and with blanks around it.
 void setAddress(StorageLocation& location, std::string_view text) {
   constexpr std::string_view kBlanks = " \t\r\n";
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
@@ -73,8 +73,8 @@ void setRegion(StorageLocation& location, const std::string& regionName) {
   if (AWSRegion::regionWithHostname(location.hostname.value_or(""))) location.hostname = hostname("s3", regionName);
 }
 
-// A signature holds for one region. A service that refuses ours says which it wants: where the user has named none,
-// that is the right one.
+// A signature holds for one region. A service that refuses the region says which it wants, and that one is taken if the
+// user has named none.
 template <class Ask>
 std::invoke_result_t<Ask> askInItsRegion(StorageLocation& location, const Json& params, Ask ask) {
   auto answer = ask();
@@ -89,7 +89,7 @@ std::invoke_result_t<Ask> askInItsRegion(StorageLocation& location, const Json& 
 Result<> describe(ItemFSRequest& request, const Json& params, CloudServices& services) {
   StorageLocation& location = request.location;
   if (location.dbId) {
-    location.s3BucketVersioningIsOn.reset();  // the old credentials may not have been told
+    location.s3BucketVersioningIsOn.reset();  // the service may not have told the old login
     return {};
   }
   describeAccount(location, params);

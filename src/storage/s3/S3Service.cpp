@@ -75,12 +75,14 @@ int64_t statusOf(const Error& error) {
   return error.integer("HTTPStatusCode").value_or(0);
 }
 
-// Where a ranged reply may be the whole object instead: then only its beginning is what was asked for.
+// Whether the reply begins with the range. Some servers send the whole object instead, which only does for a range at
+// its beginning.
 bool isRange(const CloudReply& reply, const ByteRange& range) {
   return reply.status == 206 || (reply.status == 200 && range.location == 0);
 }
 
-// MD5 of what was stored in one piece, unless the service encrypts with a key of its own. Others have a "-", mostly.
+// The ETag of an object stored in one piece is its MD5, unless the service encrypts with a key of its own. Others
+// mostly have a "-".
 std::optional<std::string> checksum(std::string_view etag) {
   const size_t begin = etag.starts_with('"');
   etag = etag.substr(begin, etag.find('"', begin) - begin);
@@ -147,7 +149,7 @@ Result<CloudReply> S3Service::send(CloudRequest request, OpDelegate* opDelegate,
     request.url = moved.withoutQuery() + (sent.query ? "?" + *sent.query : "");
     reply = perform();
   }
-  // An attempt without an answer may have left a version of its own.
+  // An attempt without an answer may have stored a version of its own. So the id doesn't stand for all that was stored.
   if (reply && (reply->wasRepeated || transfer.hasRestarted())) reply->headers.erase("x-amz-version-id");
   return transfer.finish(std::move(reply));
 }
@@ -328,7 +330,7 @@ Result<> S3Service::lockObjectAtPath(const std::string& path, Date until, OpDele
   if (locked) return {};
   if (statusOf(locked.error()) != 403) return fail(locked.error());
 
-  // No lock can be shortened. One that lasts long enough is what was asked for.
+  // Locks can't be shortened. If the object has one that lasts long enough, that will do.
   const auto present = send(request("GET", path, {{"retention", ""}}), opDelegate);
   if (!present) return fail(locked.error());
   pugi::xml_document document;

@@ -31,9 +31,9 @@ class S3Service final {
 
   // --- Objects ---
 
-  // One level. What is missing is an empty directory; a missing bucket is not found.
+  // Lists one level. A missing directory has no items; a missing bucket is -2.
   Result<ItemsByName> itemsInDirectory(const std::string& path, OpDelegate* opDelegate) const;
-  // With all versions of each file, also of removed ones. Also shows directories that have nothing else.
+  // Lists one level with all versions of each file, also of removed ones, and with directories that have nothing else.
   Result<ItemsByName> itemsWithVersionsInDirectory(const std::string& path, OpDelegate* opDelegate) const;
   // Without an id, the newest version.
   Result<Item> itemAtPath(const std::string& path, const std::string& versionId, OpDelegate* opDelegate) const;
@@ -43,10 +43,11 @@ class S3Service final {
                                     DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
   Result<Item> putObject(ByteView contents, const std::string& path, const std::string& storageClass,
                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
-  // Without an id, versioned buckets only hide the object. What is missing is no error.
+  // Without an id, versioned buckets only hide the object. A missing object is no error.
   Result<> deleteObjectAtPath(const std::string& path, const std::string& versionId, OpDelegate* opDelegate) const;
   Result<> lockObjectAtPath(const std::string& path, Date until, OpDelegate* opDelegate) const;
-  // Asks for a copy, for some days, of an object that is archived. One that isn't, or is on its way, is no error.
+  // Asks for a readable copy of an archived object, for some days. It is no error if the object isn't archived, or if
+  // its copy is on the way.
   enum class RetrievalTier { bulk, standard, expedited };
   Result<> requestObjectAtPath(const std::string& path, RetrievalTier tier, int days, OpDelegate* opDelegate) const;
 

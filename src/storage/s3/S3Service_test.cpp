@@ -17,7 +17,7 @@ std::string errorBody(std::string_view code) {
   return fmt::format("<Error><Code>{}</Code><Message>text</Message></Error>", code);
 }
 
-// What a well-behaved server doesn't do.
+// Tests with replies that a well-behaved server doesn't give.
 class S3ServiceTest : public testing::Test {
  protected:
   static StorageLocation locationAt(const std::string& url) {

@@ -28,7 +28,7 @@ void SignatureV4::sign(CloudRequest& request, Date date) const {
   if (!request.headers.contains(kContentHash)) request.headers[kContentHash] = contentHash(request.body);
 
   const URL url(request.url);
-  // Whatever stands between here and the service may change other headers.
+  // Other headers are not signed, because whatever stands between here and the service may change them.
   std::map<std::string, std::string> headers{{"host", url.authority()}};
   for (const auto& [name, value] : request.headers)
     if (const std::string key = lowercase(name); key.starts_with("x-amz-") || key == "content-md5")

@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// Signs requests to the services of AWS, and to others that speak S3. What it signs is the URL as it stands: each
-// component of the path escaped once, the query ordered by its keys, and "key=" for those without a value.
+// Signs requests to the services of AWS, and to others that speak S3. The URL is signed as it stands, and must have
+// each component of the path escaped once, the query ordered by its keys, and "key=" for keys without a value.
 struct SignatureV4 {
   static constexpr const char* kContentHash = "x-amz-content-sha256";
 
@@ -17,7 +17,8 @@ struct SignatureV4 {
   std::string regionName;
   std::string service = "s3";
 
-  // Hashes the body, unless the request has kContentHash already. Repeated requests should: it is the same each time.
+  // Hashes the body, unless the request has kContentHash already. Set it in requests that are repeated, so that the
+  // body is hashed only once.
   void sign(CloudRequest& request, Date date) const;
   static std::string contentHash(const HTTPBody& body);
 

@@ -45,7 +45,7 @@ class TestS3Bucket final {
   S3Service service(const std::string& secret = "testsecret") { return {location, secret, services_, {}}; }
   std::unique_ptr<ItemFS> open() { return std::make_unique<S3ItemFS>(service(), *location.s3BucketVersioningIsOn); }
 
-  // What the system itself never asks for. `target` comes behind the bucket's path.
+  // Sends a request of a kind that the system itself never sends. `target` comes behind the bucket's path.
   std::string send(const std::string& method, const std::string& target, std::string_view body = "",
                    HTTPHeaders headers = {}) {
     headers["Content-MD5"] = MD5Hash::hashDataBase64Encode(bytesOf(body));

@@ -6,13 +6,13 @@
 
 namespace kiv {
 
-// Glacier's vaults, and the topics and queues that tell of their jobs, which end at once.
+// Glacier's vaults, with the topics and queues that tell of their jobs. All jobs end at once.
 class TestVaults final : public TestCloudService {
  public:
   std::map<std::string, std::string> archives;  // contents by id
   std::set<std::string> failing, slow;          // archives whose jobs fail, or never end
   std::deque<std::string> notices;              // in the queue
-  std::set<std::string> topics, queues;         // that are there
+  std::set<std::string> topics, queues;         // that exist
   std::map<std::string, int> jobs, downloads;   // of each archive
 
   bool hasHost(std::string_view host) const override {

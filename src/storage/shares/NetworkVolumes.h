@@ -24,7 +24,7 @@ struct NetworkVolume {
 
 // The network shares that users have made known: plans back up folders in them, storage locations lie there, restores
 // go there. Each is a small file; its password is among the secrets. The agent makes one of these at its start and
-// lends it, and it outlives all that it lends. Any thread.
+// lends it, and it outlives all shares that it lends. Any thread.
 class NetworkVolumes final {
  public:
   static constexpr std::string_view errorDomain = "NetworkVolumeErrorDomain";
@@ -36,12 +36,12 @@ class NetworkVolumes final {
   Result<NetworkVolume> existing(const std::string& uncPath) const;  // -2 when it was never saved
   Result<NetworkVolume> existingForPath(const std::string& path) const;  // the share of "//server/share/folder"
   Result<> save(const NetworkShare& share) const;
-  // Refuses what a plan or a storage location uses. One that was never saved is no error.
+  // Refuses to remove a share that a plan or a storage location uses. A share that was never saved is no error.
   Result<> remove(const std::string& uncPath, const IsInUse& isInUse) const;
 
-  // Whether it can be mounted with this login. A refused one is the POSIX error 80.
+  // Whether the share can be mounted with this login. A refused login is the POSIX error 80.
   Result<> test(const NetworkShare& share) { return factory_.test(share); }
-  // The share, mounted with the saved login for as long as the answer is held.
+  // The share, mounted with the saved login for as long as the result is held.
   Result<std::shared_ptr<UNCVolume>> acquire(const std::string& uncPath);
 
  private:
@@ -52,7 +52,7 @@ class NetworkVolumes final {
   UNCVolumeFactory factory_;
 };
 
-// The share of a saved network volume, mounted for as long as the answer is held: for what reads or writes a user's own
+// The share of a saved network volume, mounted for as long as the result is held. For reading or writing a user's own
 // files there.
 Result<std::shared_ptr<UNCVolume>> acquireNetworkVolume(NetworkVolumes* volumes, const std::string& uncPath);
 

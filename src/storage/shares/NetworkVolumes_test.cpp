@@ -51,7 +51,7 @@ TEST_F(NetworkVolumesTest, KeepsRecordsAndPasswords) {
   EXPECT_EQ(passwordOf("//nas/photos"), std::nullopt);
   EXPECT_FALSE(volumes_.save({.uncPath = "//nas/../x"}));
 
-  // The same file, but another share.
+  // "//nas_photos" and "//nas/photos" have the same file, but are different shares.
   EXPECT_TRUE(volumes_.existing("//nas_photos").error().isNotFound());
   EXPECT_TRUE(volumes_.remove("//nas_photos", unused));
   EXPECT_EQ(volumes_.remove("//nas/photos", used).error().code(), -1);

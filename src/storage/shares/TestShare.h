@@ -34,10 +34,10 @@ class TestShare final : public ShareMounter {
     ++mountCount;
     return {};
   }
-  // As when the server closes the connection, and the mount with it.
+  // Unmounts the share, as happens when the server closes the connection.
   static void takeAway(const std::string& mountPoint) { ::umount2(mountPoint.c_str(), MNT_DETACH); }
 
-  // For mount points. A link in their path would not be in the mount table.
+  // The directory for mount points. There is no link in its path, because the mount table has the real paths.
   const std::string& directory() const { return directory_; }
 
   static constexpr const char* kImpossible = "no right to mount disk images";

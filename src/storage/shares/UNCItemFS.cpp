@@ -21,7 +21,7 @@ Result<std::string> UNCItemFS::localPath(const std::string& path) const {
   return stringByAppendingPathComponent(volume_->mountPoint(), relativePath);
 }
 
-// They know the device that they write to, and each mount is another.
+// Each mount needs a new LocalItemFS, because that remembers the device to which it writes.
 Result<std::shared_ptr<LocalItemFS>> UNCItemFS::mountedFiles() {
   const uint64_t generation = volume_->mountGeneration();
   {
@@ -29,7 +29,7 @@ Result<std::shared_ptr<LocalItemFS>> UNCItemFS::mountedFiles() {
     if (files_ && mountGeneration_ == generation) return files_;
   }
   auto files = std::make_shared<LocalItemFS>(volume_->mountPoint(), folder_, tempRelativePath_);
-  TRY(volume_->checkMounted());  // or the device would be the local disk
+  TRY(volume_->checkMounted());  // otherwise it would have remembered the local disk
   const std::lock_guard lock(mutex_);
   mountGeneration_ = generation;
   return files_ = std::move(files);

@@ -9,11 +9,12 @@
 
 namespace kiv {
 
-// Files and folders on a network share, by UNC path: "//server/share/folder/file". While the share is mounted they are
-// files like others; what this adds is that it is mounted again when its connection was lost.
+// Files and folders on a network share, by UNC path: "//server/share/folder/file". While the share is mounted, they are
+// files like others. When the connection is lost, this class mounts the share again.
 class UNCItemFS final : public ItemFS {
  public:
-  // Holds the share. The path of the location's folder begins at the share's root; without one, it can't write.
+  // Holds the share. The path of the location's folder begins at the share's root; without a folder, nothing can be
+  // written.
   explicit UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string_view folder = {},
                      std::string tempRelativePath = {});
 

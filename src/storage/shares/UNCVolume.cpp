@@ -49,7 +49,7 @@ void UNCVolume::unmountIfIdleFor(std::chrono::nanoseconds time) {
 bool UNCVolume::isLostConnection(const Error& error) const {
   if (error.code() == LocalItemFS::kNotMounted) return true;
   const bool isPosix = error.domain() == kPosixErrorDomain;
-  // Not EINVAL: it is the answer to names that the server can't have.
+  // EINVAL is not among these: it is the answer to names that the server can't have.
   for (const int number : {EIO, ENXIO, EBADF, EPIPE, ENETDOWN, ECONNRESET, ENOTCONN, ETIMEDOUT, EHOSTDOWN})
     if (isPosix && error.code() == posixError(number, "").code()) return true;
   return (isPosix || error.isNotFound()) && !isMountPoint(mountPoint_).value_or(true);
@@ -61,10 +61,10 @@ Result<> UNCVolume::reconnectAfter(const Error& error, int attempt, uint64_t gen
   Error reason = error;
   if (attempt <= 2) {
     const std::lock_guard lock(mutex_);
-    if (generation != mountGeneration_) return {};  // somebody else was faster
+    if (generation != mountGeneration_) return {};  // another thread has reconnected
     LOG_INFO("UNC: {}: connection lost ({}), {}", uncPath_, error,
              attempt == 1 ? "reconnecting and retrying" : "forcing remount");
-    // The kernel may believe in a connection that is of no use any more.
+    // The kernel may still take a dead connection for a good one.
     if (attempt == 2) unmount(true);
     const auto mounted = mount();
     if (mounted) return {};
@@ -93,7 +93,7 @@ void UNCVolume::unmount(bool force) {
   LOG_INFO("UNC: unmounting {} from {}", uncPath_, mountPoint_);
   if (const auto unmounted = ShareMounter::unmount(mountPoint_, force); !unmounted)
     LOG_ERROR("UNC: {}", unmounted.error());
-  ::rmdir(mountPoint_.c_str());  // unless it is still mounted, it is empty
+  ::rmdir(mountPoint_.c_str());  // fails if the share is still mounted
 }
 
 }  // namespace kiv

@@ -24,13 +24,13 @@ class UNCVolume final {
 
   const std::string& uncPath() const { return uncPath_; }
   const std::string& mountPoint() const { return mountPoint_; }
-  uint64_t mountGeneration() const { return mountGeneration_; }  // another one after each time that it was mounted
+  uint64_t mountGeneration() const { return mountGeneration_; }  // changes each time that the share is mounted
 
   // Without its share, the mount point is an empty directory of the local disk. Then this fails with -35.
   Result<> checkMounted() const;
 
-  // Runs a step, a function () -> Result<T>. When that finds the connection lost, it is made again and the step
-  // repeated, twice at most; after that the error is kLostConnection.
+  // Runs a step, a function () -> Result<T>. When the step finds the connection lost, the share is mounted again and
+  // the step repeated, twice at most; after that the error is kLostConnection.
   template <class Step>
   std::invoke_result_t<Step&> perform(Step step) {
     for (int attempt = 1;; ++attempt) {
@@ -41,7 +41,7 @@ class UNCVolume final {
     }
   }
 
-  // For the factory. Who begins to use the share brings the login, since it may have changed.
+  // These three are for the factory. The login comes with each use, since it may have changed.
   Result<> beginUse(const NetworkShare& share);
   void endUse();
   void unmountIfIdleFor(std::chrono::nanoseconds time);
@@ -61,7 +61,7 @@ class UNCVolume final {
   std::atomic<Clock::time_point> lastUse_ = Clock::now();
 
   std::mutex mutex_;    // held while the share is mounted or unmounted, since others must wait for that
-  NetworkShare share_;  // guarded by it
+  NetworkShare share_;  // guarded by mutex_
 };
 
 }  // namespace kiv

@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// As the mount table has it.
+// The mount table has paths without links.
 static std::string withoutLinks(const std::string& path) {
   std::error_code error;
   const auto real = std::filesystem::weakly_canonical(path, error);
@@ -46,7 +46,7 @@ Result<std::shared_ptr<UNCVolume>> UNCVolumeFactory::acquire(const NetworkShare&
     const std::lock_guard lock(mutex_);
     auto& known = byUNCPath_[share.uncPath];
     if (!known) {
-      // One name, so that no share is mounted inside another.
+      // The path becomes a single name, so that no share is mounted inside another.
       std::string name = share.uncPath.substr(2);
       std::ranges::replace(name, '/', ':');
       known = std::make_unique<UNCVolume>(share.uncPath, mountsDir_ + "/" + name, mounter_);

@@ -13,16 +13,16 @@
 
 namespace kiv {
 
-// The network shares that this program has mounted, each once for all its users and privately, below one directory.
-// What nobody uses is unmounted after a while. It outlives all that it lends. Any thread.
+// The network shares that this program has mounted, each once for all its users and privately, below one directory. A
+// share that nobody uses is unmounted after a while. The factory outlives all shares that it lends. Any thread.
 class UNCVolumeFactory final {
  public:
   UNCVolumeFactory(ShareMounter& mounter, const std::string& mountsDir,
                    std::chrono::nanoseconds idleTime = std::chrono::minutes(1));
 
-  // Mounts the share if it isn't yet. It stays so for as long as the answer is held.
+  // Mounts the share if it isn't yet. It stays mounted for as long as the result is held.
   Result<std::shared_ptr<UNCVolume>> acquire(const NetworkShare& share);
-  // Mounts it once more, at a place of its own, to see whether the login is right.
+  // Mounts the share once more, at another place, to see whether the login is right.
   Result<> test(const NetworkShare& share);
 
   static Result<> checkUNCPath(const std::string& uncPath);
@@ -35,8 +35,8 @@ class UNCVolumeFactory final {
   const std::chrono::nanoseconds idleTime_;
 
   std::mutex mutex_;                                             // guards the next two
-  std::map<std::string, std::unique_ptr<UNCVolume>> byUNCPath_;  // they stay
-  bool wasReleased_ = false;                                     // something may become idle
+  std::map<std::string, std::unique_ptr<UNCVolume>> byUNCPath_;  // never removed
+  bool wasReleased_ = false;                                     // a share may have become idle
   std::condition_variable_any released_;
   std::jthread unmounter_;
 };

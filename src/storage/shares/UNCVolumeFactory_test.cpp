@@ -67,7 +67,7 @@ TEST_F(UNCVolumeFactoryTest, TestsALoginWhateverIsMounted) {
   }
 }
 
-// A connection that the kernel takes for a good one.
+// The connection is dead, but the kernel takes it for a good one.
 TEST_F(UNCVolumeFactoryTest, RemountsWhatKeepsFailingOnceForAllThreads) {
   UNCVolumeFactory factory(share_, mountsDir_);
   const auto volume = factory.acquire(share("//nas/photos")).value();
