@@ -14,7 +14,7 @@ namespace kiv {
 //   archiveSize           UInt64
 //   archiveUploadedDate   DateIO
 struct BlobKeyIO {
-  // How the object is compressed stands elsewhere in the tree.
+  // The compression type is stored elsewhere in the tree.
   static Result<std::optional<BlobKey>> read(BufferedInputStream& from, int32_t treeVersion, int32_t compressionType);
   static void write(const BlobKey& key, Bytes& to);  // with all fields
 };

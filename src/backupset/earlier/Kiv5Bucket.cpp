@@ -13,7 +13,7 @@
 namespace kiv {
 namespace {
 
-constexpr std::string_view kEncrypted = "encrypted";  // stands before settings that are
+constexpr std::string_view kEncrypted = "encrypted";  // precedes encrypted settings
 
 uint32_t number(const Json& plist, std::string_view key) {
   uint32_t number = 0;
@@ -39,10 +39,10 @@ std::string escapedForExpression(std::string_view text) {
   return escaped;
 }
 
-// A condition is about names, or an expression for whole paths.
+// A condition compares names, or is an expression for whole paths.
 Kiv5BucketExclude exclude(const Json& condition, std::string_view localPath) {
   const std::string text = kiv5Text(condition, "MatchText").value_or("");
-  if (text.empty()) return {};  // the expression for it would match everything
+  if (text.empty()) return {};  // the expression for an empty text would match everything
   const std::string path = escapedForExpression(localPath), name = escapedForExpression(text);
   std::optional<std::string> expression;
   uint32_t type = Kiv5BucketExclude::kNone;
@@ -98,7 +98,8 @@ std::string bucketsDirectory(const std::string& computerUUID) {
   return fmt::format("/{}/buckets", computerUUID);
 }
 
-// Version 5 removes it with a folder that it deletes: else the settings alone are lost.
+// Version 5 removes the head together with a folder that it deletes. A folder that still has it has only lost its
+// settings.
 Result<bool> hasHead(const StorageLocationFS& slfs, const std::string& computerUUID, const std::string& bucketUUID,
                      OpDelegate* opDelegate) {
   return slfs.itemExistsAtRelativePath(fmt::format("/{}/bucketdata/{}/refs/heads/master", computerUUID, bucketUUID),
@@ -109,7 +110,7 @@ Result<bool> hasHead(const StorageLocationFS& slfs, const std::string& computerU
 
 Result<Kiv5Bucket> Kiv5Bucket::read(const StorageLocationFS& slfs, const std::string& computerUUID,
                                     const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate) {
-  // Files on this computer are named after it.
+  // Files on this computer are named after the UUID.
   if (!BackupSetPaths::isBackupSetUUID(bucketUUID))
     return fail(errorDomain, -1, fmt::format("not the UUID of a bucket: {:?}", bucketUUID));
   auto bucket = readFile(slfs, computerUUID, bucketUUID, keySet, opDelegate);
@@ -209,7 +210,7 @@ Result<std::optional<Kiv5Bucket>> Kiv5Bucket::recover(const StorageLocationFS& s
   file.insert(file.end(), encrypted.begin(), encrypted.end());
   const std::string path = fmt::format("{}/{}", bucketsDirectory(computerUUID), bucketUUID);
   const auto stored = slfs.createFile(file, path, {}, {}, nullptr, opDelegate);
-  // Harmless for who only looks; the next one tries again.
+  // A failure does no harm: the next one who reads the settings tries again.
   if (!stored) LOG_ERROR("failed to store {}, as the newest backup has it: {}", path, stored.error());
   return bucket;
 }

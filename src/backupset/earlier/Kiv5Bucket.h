@@ -13,7 +13,7 @@
 
 namespace kiv {
 
-// A rule of what was not backed up. It is about the names of files and directories.
+// A rule about the names of files and directories that were not backed up.
 struct Kiv5BucketExclude {
   enum Type : uint32_t { kNone, kEquals, kContains, kBeginsWith, kEndsWith, kRegularExpression };
 
@@ -41,10 +41,10 @@ struct Kiv5Bucket {
   std::optional<Date> vaultCreatedDate, plistDeletedDate;
   Json jsonRepresentation;  // the whole list: dates as whole seconds since 1970, data in base64
 
-  // A bucket that doesn't exist is -2. Damaged settings are made whole from those that the newest backup has.
+  // A bucket that doesn't exist is -2. Damaged settings are replaced by those that the newest backup has.
   static Result<Kiv5Bucket> read(const StorageLocationFS& slfs, const std::string& computerUUID,
                                  const std::string& bucketUUID, const KeySet& keySet, OpDelegate* opDelegate);
-  // All of a computer. A folder whose settings can't be made whole is left out.
+  // All buckets of a computer, except those whose damaged settings can't be replaced.
   static Result<std::vector<Kiv5Bucket>> readAll(const StorageLocationFS& slfs, const std::string& computerUUID,
                                                  const KeySet& keySet, OpDelegate* opDelegate);
 

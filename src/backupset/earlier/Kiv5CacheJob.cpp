@@ -114,7 +114,7 @@ Result<> Kiv5CacheJob::loadIndex(const StorageLocationFS& slfs, PackSetDB& datab
   for (const std::string_view ending : {".index2", ".index"}) {
     const auto file = slfs.contentsOfFileAtRelativePath(fmt::format("{}{}", path, ending), nullptr, this, false);
     if (!file && !file.error().isNotFound()) return fail(file.error());
-    if (!file || (file->empty() && !id_.isInVault())) continue;  // it was cut off when it was written
+    if (!file || (file->empty() && !id_.isInVault())) continue;  // an interrupted write left it empty
     auto index = PackIndex::parse(pack, *file, id_.isInVault());
     if (index && ending == ".index2")
       if (const auto checked = checkMadeIndex(slfs, *index); !checked && checked.error().code() == kNoPackRecord)
@@ -126,8 +126,8 @@ Result<> Kiv5CacheJob::loadIndex(const StorageLocationFS& slfs, PackSetDB& datab
   return makeIndex(slfs, database, pack);
 }
 
-// Whether the pack has its last object where the index says: one mistake moves all that follows. An archived pack can't
-// be asked.
+// Checks that the pack has its last object where the index says: one mistake moves all objects that follow. An archived
+// pack can't be checked.
 Result<> Kiv5CacheJob::checkMadeIndex(const StorageLocationFS& slfs, const PackIndex& index) {
   if (index.entries.empty()) return {};
   const PackIndex::Entry& last = std::ranges::max(index.entries, {}, &PackIndex::Entry::offset);
@@ -146,7 +146,7 @@ Result<> Kiv5CacheJob::makeIndex(const StorageLocationFS& slfs, PackSetDB& datab
   const auto missing = [&] { return fail(errorDomain, PackIndex::kUnusable, "missing index for " + path); };
   if (id_.isInVault()) return missing();
   const auto content = slfs.contentsOfFileAtRelativePath(path, nullptr, this);
-  if (!content && id_.storageType == BlobKey::kS3Glacier) return missing();  // it is archived
+  if (!content && id_.storageType == BlobKey::kS3Glacier) return missing();  // the pack is archived
   if (!content) return fail(content.error());
   const auto decryptor = TRY(openDecryptor(slfs));
   const PackIndex index = TRY(PackIndex::ofPack(pack, *content, *decryptor));
@@ -154,7 +154,7 @@ Result<> Kiv5CacheJob::makeIndex(const StorageLocationFS& slfs, PackSetDB& datab
   if (!index.isComplete) return fail(errorDomain, PackIndex::kUnusable, fmt::format("{} is damaged", path));
   const std::string indexPath = fmt::format("{}/{}.index2", id_.indexesDirectory(), pack);
   const auto stored = slfs.createFile(index.file(), indexPath, {}, {}, nullptr, this);
-  // Harmless: this computer has it now, and another one makes it again.
+  // A failure does no harm: this computer has the index now, and another one can make it again.
   if (!stored) LOG_WARN("failed to store the index of {}: {}", path, stored.error());
   return {};
 }

@@ -11,20 +11,20 @@
 
 namespace kiv {
 
-// Copies the indexes of one pack set to this computer: of the packs that the copy lacks. Where a pack has lost its
-// index, makes a new one and stores it beside the pack. Kiv5CacheJobManager starts one, on a thread of its own.
+// Copies the indexes of one pack set to this computer, as far as they are missing here. For a pack that has lost its
+// index, makes a new one and stores it beside the pack. Kiv5CacheJobManager starts each job on a thread of its own.
 class Kiv5CacheJob final : private Stoppable {
  public:
   static constexpr std::string_view errorDomain = "Kiv5CacheJobErrorDomain";
 
-  // Only asked when an index has to be made.
+  // Only called when an index has to be made.
   using OpenKeySet = std::function<Result<KeySet>(const StorageLocationFS& slfs, OpDelegate* opDelegate)>;
-  // For who has opened it already. A copy, since the job may outlast whoever started it.
+  // For callers that have opened the key set already. The job gets a copy, since it may outlast the caller.
   static OpenKeySet opened(KeySet keySet) {
     return [keySet = std::move(keySet)](const StorageLocationFS&, OpDelegate*) -> Result<KeySet> { return keySet; };
   }
 
-  // The delegate ends the job, as does requestStop(). One that works anew takes no index as copied yet.
+  // The job ends when the delegate says so, or after requestStop(). With `anew`, all indexes are copied again.
   Kiv5CacheJob(PackSetId id, StorageLocation location, const StorageServices& services, OpenKeySet openKeySet,
                OpDelegate& opDelegate, bool anew);
 
@@ -40,9 +40,9 @@ class Kiv5CacheJob final : private Stoppable {
   Status status() const;
   // For clients: the failures so far, if there are any.
   Result<Json> statusJSON() const;
-  // Whether it has ended, after waiting at most so long.
+  // Waits for the job's end. False if it still runs after this time.
   bool waitForEnd(std::chrono::milliseconds atMost) const;
-  // Since its end: why it failed as a whole, and the packs whose objects are unknown.
+  // After the job's end: why it failed as a whole, and errors of the packs whose objects are unknown.
   const std::optional<Error>& failure() const { return failure_; }
   const std::vector<Error>& packErrors() const { return packErrors_; }
 

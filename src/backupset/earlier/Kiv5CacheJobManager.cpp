@@ -56,7 +56,7 @@ Result<Kiv5CacheJobManager::Outcome> Kiv5CacheJobManager::cacheIndex(const Stora
                                                                      const DidProcess& didProcess, bool anew) {
   std::shared_ptr<Kiv5CacheJob> job;
   bool isOwn = false;
-  // Who began it may also have ended it, or have had the wrong password.
+  // A job that somebody else began may have been stopped, or have had the wrong password. Then another one is begun.
   while (!job || job->stopRequested() || (!isOwn && (anew || job->failure() || !job->packErrors().empty()))) {
     TRY(shouldContinue(opDelegate));
     {

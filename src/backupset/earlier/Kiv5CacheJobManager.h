@@ -12,24 +12,23 @@
 
 namespace kiv {
 
-// Brings the copies of pack indexes up to date that this computer keeps, with one job at a time for each pack set. The
-// agent has one manager, and any thread may use it.
+// Keeps this computer's copies of pack indexes up to date, with one job at a time for each pack set. The agent has one
+// manager, and any thread may use it.
 class Kiv5CacheJobManager final {
  public:
   static constexpr std::string_view errorDomain = "Kiv5CacheJobManagerErrorDomain";
 
-  // Both must outlive it. The delegate ends all jobs.
+  // Both must outlive the manager. The delegate can end all jobs.
   Kiv5CacheJobManager(const StorageServices& services, OpDelegate& opDelegate)
       : services_(services), opDelegate_(opDelegate) {}
   ~Kiv5CacheJobManager();  // ends all jobs
 
-  // For whoever is going to read a bucket: waits until all indexes that it needs are there. Joins jobs that run, and
-  // begins those that don't. The delegate ends only the waiting of this caller, soon. When something was not found, ask
-  // once more with `anew`, before it counts as lost: copies of another day or program may lack it.
+  // Call before reading a bucket: waits until all indexes that the bucket needs are here. Joins jobs that run, and
+  // begins those that don't. The delegate ends only the waiting of this caller. When an object was not found, call once
+  // more with `anew` before it counts as lost: copies from another day or program may lack it.
   struct Outcome {
-    uint64_t processed = 0;  // packs
-    std::vector<Error>
-        packErrors;  // of packs whose objects stay unknown; if there are any, what is missing may be there
+    uint64_t processed = 0;         // packs
+    std::vector<Error> packErrors;  // of packs whose objects stay unknown: missing objects may be in these packs
   };
   using DidProcess = std::function<void(uint64_t processed)>;
   Result<Outcome> cacheIndexes(const StorageLocation& location, const Kiv5Bucket& bucket,
@@ -42,9 +41,9 @@ class Kiv5CacheJobManager final {
 
   // --- What clients ask for ---
 
-  // Fails while there is one.
+  // Fails while there is a job for the pack set.
   Result<> startJob(const StorageLocation& location, const PackSetId& id, Kiv5CacheJob::OpenKeySet openKeySet);
-  // {"message", "processed", "total", "finished"}. Of a job that has ended, only once.
+  // {"message", "processed", "total", "finished"}. A job that has ended is reported only once.
   Result<Json> status(const PackSetId& id);
   // Returns when the job has ended, if there is one.
   void cancelJob(const PackSetId& id);
@@ -53,11 +52,11 @@ class Kiv5CacheJobManager final {
   struct Job {
     std::shared_ptr<Kiv5CacheJob> job;
     std::jthread thread;
-    bool isKnownToClients = false;  // who will ask how it ended
+    bool isKnownToClients = false;  // clients will ask how it ended
   };
 
-  // These are called with the lock.
-  void forgetEndedJobs();                // but those that clients will ask for
+  // These three are called with mutex_ locked.
+  void forgetEndedJobs();                // except those that clients will ask for
   Job* runningJob(const PackSetId& id);  // null when there is none
   Job& beginJob(const StorageLocation& location, const PackSetId& id, Kiv5CacheJob::OpenKeySet openKeySet,
                 bool anew = false);

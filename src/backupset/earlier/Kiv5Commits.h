@@ -9,9 +9,9 @@
 
 namespace kiv {
 
-// All commits that a folder of version 5 still has, by name, whatever the chain and the indexes say of them. For who
-// has found one of these broken: reads all packs of trees. One that is damaged gives what it can; one that can't be
-// read now fails the whole, as the rest isn't all that there is.
+// All commits that a folder of version 5 still has, by name. For when the chain of commits or an index is broken: reads
+// all packs of trees, and uses neither. A damaged pack gives the commits that can still be read. A pack that can't be
+// read now fails the whole, because the result would lack commits.
 Result<std::map<std::string, Kiv5Commit>> readAllKiv5Commits(const StorageLocationFS& slfs,
                                                              const std::string& computerUUID,
                                                              const std::string& bucketUUID, const Decryptor& decryptor,

@@ -5,33 +5,35 @@
 #include "backupset/earlier/Kiv5Repo.h"
 #include "backupset/format/Tree.h"
 
-// Version-5 files and directories as nodes and trees of today. Their blobs stay where they are: only places are made.
+// Version-5 files and directories as nodes and trees of today. Their blobs stay where they are, and the nodes name
+// their places.
 //
-// Where the two differ: the attributes of a directory are in its own tree, not in its parent's. What is missing
-// (Kiv5Tree::missingNodes) has no data, and no node.
+// In version 5, the attributes of a directory are in its own tree, not in its parent's. Items that are missing there
+// (Kiv5Tree::missingNodes) have no data, and get no node.
 namespace kiv {
 
 // The place of a blob. Kiv5Repo::blobLoc is exact, and may ask the storage location; likelyBlobLoc never does.
 using LocateKiv5Blob = std::function<Result<BlobLoc>(const BlobKey& key)>;
 
-// What a folder is if only a single file was backed up: the root tree's one child, "." by name. Otherwise null.
+// The file, for a folder of which only a single file was backed up: the root tree's one child, named ".". Otherwise
+// null.
 const Kiv5Node* singleFileOfKiv5Tree(const Kiv5Tree& root);
 
-// Anything but a directory. An ACL that is missing is left out.
+// Converts anything but a directory. An ACL that is missing is left out.
 Result<Node> nodeFromKiv5File(const Kiv5Node& file, const LocateKiv5Blob& locate);
 
-// The directory itself, whose children are in `tree`, which lies at `treeBlobLoc`. Its size and number of files are
-// the sums over the children.
+// Converts the directory itself. Its children are in `tree`, which lies at `treeBlobLoc`. Its size and number of files
+// are the sums over the children.
 Result<Node> nodeFromKiv5Directory(const Kiv5Tree& directory, BlobLoc treeBlobLoc, const Tree& tree,
                                    const LocateKiv5Blob& locate);
 
-// The children, for whoever reads one directory after the other. Of a directory among them nothing is known but where
-// its tree is, and after that is read, nodeFromKiv5Directory gives the rest. A missing tree has a place that names it
-// and no path. Asks nothing of the storage location.
+// Converts the children, for callers that read one directory after the other. Of a directory among them, only the place
+// of its tree is known; after reading that, nodeFromKiv5Directory gives the rest. The place of a missing tree has its
+// name, but no path. Asks nothing of the storage location.
 Result<Tree> treeFromKiv5Tree(const Kiv5Tree& directory, Kiv5Repo& repo);
 
-// Names the object of such a place again, to read it with the repository: standalone objects have no length here, and
-// may lie elsewhere. Not for what is in a vault.
+// Makes the key of an object from such a place, to read the object with the repository: places of standalone objects
+// have no length, and may have the wrong path. Not for objects in a vault.
 BlobKey blobKeyOfKiv5BlobLoc(const BlobLoc& blobLoc);
 
 }  // namespace kiv

@@ -9,10 +9,10 @@ namespace kiv {
 
 static constexpr std::string_view kDatFileErrorDomain = "EncryptionDatFileErrorDomain";
 
-// What a dat file locks: encryption key, HMAC key and, since version 3, a salt for the names of objects, 32 bytes each.
-// In version 1, the master key, a text.
+// Opens a dat file, which has the encryption key, the HMAC key and, since version 3, a salt for the names of objects,
+// 32 bytes each. In version 1 it has the master key, a text.
 static Result<SecretBytes> unlock(ByteView file, std::string_view password) {
-  auto keys = unlockKeys(file, "ENCRYPTIONV2", password);  // whatever the version is
+  auto keys = unlockKeys(file, "ENCRYPTIONV2", password);  // the same header in all versions
   if (keys) return keys;
   const Error& error = keys.error();
   const bool isWrong = error.code() == code::kWrongPassword;
@@ -32,7 +32,7 @@ Result<KeySet> kiv5KeySetWithPassword(const StorageLocationFS& slfs, const std::
   const SecretBytes keys = file ? TRY(unlock(*file, encryptionPassword)) : secretBytes(bytesOf(encryptionPassword));
 
   if (version <= 1) {
-    // Settings, and objects of the oldest backups, need no salt. All others fail without it.
+    // Settings, and objects of the oldest backups, can be read without the salt. All other objects can't.
     const auto salt = read("salt");
     if (!salt && !salt.error().isNotFound()) return fail(salt.error());
     return KeySet(1, keys, {}, salt ? secretBytes(*salt) : SecretBytes(), {});
@@ -53,7 +53,7 @@ Result<KeySet> openKiv5KeySet(const StorageLocationFS& slfs, const std::string& 
     return fail(kDatFileErrorDomain, -1, fmt::format("not the UUID of a computer: {:?}", computerUUID));
   auto keySet = openPlanKeySet(slfs, computerUUID, planDbId, secrets, opDelegate, givenPassword);
   if (keySet || !keySet.error().isNotFound()) return keySet;
-  // Nothing has taken the set over yet.
+  // No plan has taken the set over yet.
   if (givenPassword) return kiv5KeySetWithPassword(slfs, computerUUID, *givenPassword, opDelegate);
   std::string stored;
   if (planDbId) {

@@ -1,5 +1,5 @@
-// Both begin with a name and the version in three digits, which says what fields there are. "n:" and "n-m:" are the
-// versions that have one.
+// Commits and trees begin with a name and the version in three digits, which says what fields there are. "n:" and
+// "n-m:" are the versions that have a field.
 //
 //   "CommitV012"
 //   author, comment            StringIO
@@ -94,7 +94,7 @@ Result<int32_t> readCompressionType(VersionedInput& input) {
   return isGZip ? 1 : type;
 }
 
-// From the compression types on, which stand before all keys.
+// Reads the fields after the compression types, which stand before all keys.
 Result<> readAttributes(VersionedInput& input, auto& record, int32_t xattrsCompressionType,
                         int32_t aclCompressionType) {
   record.treeVersion = input.version;
@@ -121,7 +121,7 @@ Result<Kiv5Node> readNode(VersionedInput& input) {
   if (input.version <= 17)
     for (int unused = 0; unused < 2; unused++) TRY(BlobKeyIO::read(input.from, input.version, 0));
   TRY(readAttributes(input, node, xattrs, acl));
-  // On Windows, which has no such numbers, empty files name an object that was never stored.
+  // Records from Windows, which has no inode numbers, name an object for empty files that was never stored.
   if (!node.isTree && node.st_ino == 0 && node.uncompressedDataSize == 0) node.dataBlobKeys.clear();
   return node;
 }

@@ -9,7 +9,7 @@
 namespace kiv {
 namespace {
 
-// Where a provider's locations may have blobs that are files by themselves: the likeliest first.
+// A directory where a provider's locations may have blobs that are files by themselves. Lists begin with the likeliest.
 struct ObjectsDirectory {
   std::string_view name;
   int levels;  // of subdirectories, named after the first digits
@@ -48,7 +48,7 @@ std::unexpected<Error> notFound(const BlobKey& key) {
   return fail(PackSetDB::errorDomain, -2, fmt::format("packed object {} not found", key.sha1));
 }
 
-// What `use` makes of the first path that exists.
+// Returns what `use` gives for the first path that exists.
 template <class Use>
 std::invoke_result_t<Use, const std::string&> firstOf(const std::vector<std::string>& paths, Use use) {
   for (const std::string& path : paths) {
@@ -168,7 +168,7 @@ Result<std::optional<BlobLoc>> Kiv5Repo::packedBlobLoc(const BlobKey& key) {
     loc.length = key.archiveSize;
     return loc;
   }
-  // The vault's packs come first: they are the last ones.
+  // Backwards, because the pack set in the vault is the last.
   for (size_t i = packSets_.size(); --i > 0;)
     if (auto loc = TRY(locInPack(key, *packSets_[i]))) return loc;
   return std::nullopt;

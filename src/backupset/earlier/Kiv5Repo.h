@@ -33,10 +33,10 @@ class Kiv5Repo final {
  public:
   static constexpr std::string_view errorDomain = "Kiv5RepoErrorDomain";
 
-  // Those of a bucket: of trees, of blobs, and if it is in a vault, of the blobs there.
+  // The pack sets of a bucket: of trees, of blobs, and if it is in a vault, of the blobs there.
   static std::vector<PackSetId> packSets(const Kiv5Bucket& bucket, int64_t storageLocationDbId);
 
-  // The location must outlive it.
+  // The storage location must outlive the repository.
   static Result<std::unique_ptr<Kiv5Repo>> open(const StorageLocationFS& slfs, Kiv5Bucket bucket, KeySet keySet);
 
   const Kiv5Bucket& bucket() const { return bucket_; }
@@ -47,21 +47,22 @@ class Kiv5Repo final {
   Result<std::optional<BlobKey>> headBlobKey(OpDelegate* opDelegate) const;
   Result<Kiv5Commit> commitWithBlobKey(const BlobKey& key, BufferSet& buffers, OpDelegate* opDelegate);
   Result<Kiv5Tree> treeWithBlobKey(const BlobKey& key, BufferSet& buffers, OpDelegate* opDelegate);
-  // The content of any other object but those in a vault. It lies in one of the buffers.
+  // The content of any object except those in a vault. It lies in one of the buffers.
   Result<ByteView> readBlob(const BlobKey& key, BufferSet& buffers, DataTransferDelegate* dtd, OpDelegate* opDelegate);
 
   // --- Places, as sets of today name them. A BlobLocReader with the same keys reads them. ---
 
   std::string treePacksDirectory() const { return packSets_[0]->id().packsDirectory(); }
   Result<BlobLoc> treeBlobLoc(const BlobKey& key);
-  // In a pack or a vault ("glacier:VAULT:ARCHIVE"). None for one that is a file by itself, which only the storage
-  // location knows.
+  // The place of a blob in a pack or a vault ("glacier:VAULT:ARCHIVE"). None for a blob that is a file by itself, which
+  // only the storage location can find.
   Result<std::optional<BlobLoc>> packedBlobLoc(const BlobKey& key);
-  // The same for every blob; asks the storage location for a file.
+  // The place of any blob. Asks the storage location for a blob that is a file by itself.
   Result<BlobLoc> blobLoc(const BlobKey& key, OpDelegate* opDelegate);
-  // The same without asking it: a file has the likeliest path then, and length 0. readBlob looks in the others, too.
+  // The place of any blob without asking: a file has the likeliest path then, and length 0. readBlob also tries the
+  // others.
   Result<BlobLoc> likelyBlobLoc(const BlobKey& key);
-  // Of an archive that is a pack; 0 when it isn't.
+  // The size of the pack in this archive; 0 when the archive is no pack.
   Result<uint64_t> sizeOfGlacierPackWithArchiveId(const std::string& archiveId);
 
  private:
@@ -75,7 +76,7 @@ class Kiv5Repo final {
   const Kiv5Bucket bucket_;
   const std::unique_ptr<Decryptor> decryptor_;
   BlobLocReader reader_;
-  std::vector<std::unique_ptr<PackSetDB>> packSets_;  // as packSets() gives them
+  std::vector<std::unique_ptr<PackSetDB>> packSets_;  // in the order of packSets()
 };
 
 }  // namespace kiv

@@ -66,7 +66,7 @@ Result<PackIndex> PackIndex::parse(std::string packSHA1, ByteView file, bool isI
 
 // --- Making one ---
 
-// What may be the names of an object: it doesn't say how it is compressed.
+// The names that an object may have. There are several, because an object doesn't say how it is compressed.
 static Result<std::vector<std::string>> possibleNames(ByteView stored, const Decryptor& decryptor, Buffer& buffer) {
   if (decryptor.keySet().encryptionVersion() == 1) return std::vector{SHA1Hash::hashData(stored)};
   const Bytes object = TRY(decryptor.decrypt(stored, true));
@@ -74,7 +74,7 @@ static Result<std::vector<std::string>> possibleNames(ByteView stored, const Dec
   if (!textOf(object).starts_with("CommitV"))
     if (const auto length = LZ4Compressor::lz4Inflate(object, buffer)) return std::vector{name(buffer.first(*length))};
   std::vector names{name(object)};
-  // It may also be a user's own compressed file, stored as it is.
+  // An object in gzip form was compressed by version 5, or is a user's own compressed file, stored as it is.
   if (const auto length = gzipInflate(object, buffer)) names.push_back(name(buffer.first(*length)));
   return names;
 }
@@ -115,7 +115,7 @@ Result<PackIndex> PackIndex::ofPack(std::string packSHA1, ByteView pack, const D
     const auto names = possibleNames(stored, decryptor, buffer);
     if (!names) damage = names.error();  // of this object alone
     for (const std::string& name : names.value_or(std::vector<std::string>()))
-      if (names->size() == 1 || !entries.contains(name))  // who is sure counts
+      if (names->size() == 1 || !entries.contains(name))  // an object with only one name takes precedence
         entries[name] = {name, offset, stored.size()};
   });
   if (!visited) damage = visited.error();

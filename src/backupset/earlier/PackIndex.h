@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// What is in a pack of version 5. The pack, called after its own SHA-1:
+// The index of a pack of version 5. The pack, named after its own SHA-1:
 //
 //     0   4  "PACK"
 //     4   4  version, 2
@@ -35,19 +35,19 @@ struct PackIndex {
   std::string packSHA1;
   std::optional<std::string> archiveId;
   std::vector<Entry> entries;
-  bool isComplete = true;  // false when the pack is damaged: it had more
+  bool isComplete = true;  // false when the pack is damaged, and had more objects
 
   static constexpr int64_t kUnusable = -33;  // there is no index, and none can be made that has everything
 
-  // Refuses a damaged file: of an object that it lacks, nobody would know.
+  // Refuses a damaged file: nobody would know of the objects that it lacks.
   static Result<PackIndex> parse(std::string packSHA1, ByteView file, bool isInVault);
-  // For a pack whose index is lost or damaged.
+  // Makes the index of a pack that has lost it, or whose index is damaged.
   static Result<PackIndex> ofPack(std::string packSHA1, ByteView pack, const Decryptor& decryptor);
-  // The content of the file. The entries must be in order, as they are after both of these.
+  // The content of the file. The entries must be in the order that parse() and ofPack() give them.
   Bytes file() const;
 };
 
-// Visits the objects of a pack, as they are stored, up to damage, which is the answer.
+// Visits the objects of a pack, as they are stored. Stops at damage, and fails with it.
 Result<> visitObjectsOfPack(const std::string& packSHA1, ByteView pack,
                             const std::function<void(uint64_t offset, ByteView stored)>& visit);
 

@@ -7,7 +7,7 @@
 namespace kiv {
 namespace {
 
-// What tests/Kiv5Sets_test.cpp reads, these damage.
+// These tests damage what tests/Kiv5Sets_test.cpp reads.
 using PackIndexTest = TestEarlierSet;
 
 TEST_F(PackIndexTest, DamagedFilesCrashNothing) {

@@ -7,7 +7,8 @@
 
 namespace kiv {
 
-// The two kinds have tables of their own names. In a vault there is none of packs: those that have entries are known.
+// Pack sets in a vault have a table of entries with another name, and no table of packs: a pack is known if it has
+// entries.
 static std::string_view entriesTable(const PackSetId& id) {
   return id.isInVault() ? "glacier_pack_index_entries" : "pack_index_entries";
 }
@@ -24,14 +25,14 @@ static Result<> createTables(Connection& db, const PackSetId& id) {
                    "pack_sha1 TEXT NOT NULL, offset INTEGER NOT NULL, length INTEGER NOT NULL)"));
   }
   TRY(db.execute(fmt::format("CREATE INDEX IF NOT EXISTS {0}_pack_sha1 ON {0} (pack_sha1)", entriesTable(id))));
-  // Earlier releases make the index themselves where this doesn't say 1.
+  // Earlier releases make this index themselves unless the table says 1.
   TRY(db.execute("CREATE TABLE IF NOT EXISTS packset_schema (version INTEGER NOT NULL PRIMARY KEY)"));
   TRY(db.execute("DELETE FROM packset_schema"));
   TRY(db.execute("INSERT INTO packset_schema VALUES (1)"));
   return {};
 }
 
-// What a damaged one lacks would count as lost.
+// Objects that a damaged database lacks would count as lost.
 static Result<> checkIntegrity(Connection& db) {
   auto row = TRY(db.query("PRAGMA quick_check(1)"));
   if (TRY(row.next()) && row.text(0) == "ok") return {};
@@ -89,7 +90,7 @@ Result<std::set<std::string>> PackSetDB::packSHA1s() {
 }
 
 Result<> PackSetDB::insert(const PackIndex& index) {
-  if (index.entries.empty()) return {};  // it may only have been cut off: looked at again the next time
+  if (index.entries.empty()) return {};  // it may have been cut off: the next job looks at it again
   const std::string& pack = index.packSHA1;
   return database_->inTransaction([&](Connection& db) -> Result<> {
     TRY(db.execute(fmt::format("DELETE FROM {} WHERE pack_sha1 = ?", entriesTable(id_)), pack));
@@ -114,7 +115,8 @@ Result<> PackSetDB::forget(const std::set<std::string>& packSHA1s) {
       TRY(db.execute("DELETE FROM glacier_pack_index_entries"));
       return {};
     }
-    // Those that stay are entered again, while their objects can still be found.
+    // All packs count as unknown now. The next job enters the remaining ones again, and until then their objects are
+    // found.
     for (const std::string& pack : packSHA1s)
       TRY(db.execute("DELETE FROM pack_index_entries WHERE pack_sha1 = ?", pack));
     TRY(db.execute("DELETE FROM packs"));

@@ -20,7 +20,7 @@ struct PackSetId {
   uint32_t storageType = 1;  // where the packs are; trees have 1, whatever the bucket's type is
 
   bool operator==(const PackSetId&) const = default;
-  // The same pack set, wherever its packs are.
+  // Compares everything but the place of the packs.
   bool isSameExceptStorageType(PackSetId other) const {
     other.storageType = storageType;
     return other == *this;
@@ -35,12 +35,12 @@ struct PackSetId {
 //
 //   {application support}/cache.noindex/storageLocations/{storage location}/kiv5/packsets/{bucket}-{suffix}.db
 //
-// Earlier releases use the same file. It may go at any time. Any thread may use an object.
+// Earlier releases use the same file. It may be deleted at any time. Any thread may use an object.
 class PackSetDB final {
  public:
   static constexpr std::string_view errorDomain = "PackSetDBErrorDomain";
 
-  // Begins a new one when it is damaged.
+  // Opens the file, or begins a new one when it is damaged.
   static Result<std::unique_ptr<PackSetDB>> open(PackSetId id);
 
   const PackSetId& id() const { return id_; }
@@ -48,17 +48,17 @@ class PackSetDB final {
   struct Place {
     std::string packSHA1;
     std::optional<std::string> archiveId;  // of a pack in a vault
-    uint64_t offset, dataLength;           // of its record in the pack; of its data
+    uint64_t offset, dataLength;           // of the object's record in the pack; of its data
   };
   Result<std::optional<Place>> find(const std::string& objectSHA1);
-  // The end of the last object in it.
+  // The size of a pack up to the end of its last object; 0 when it isn't known.
   Result<uint64_t> sizeOfGlacierPackWithArchiveId(const std::string& archiveId);
 
   Result<std::set<std::string>> packSHA1s();
-  // All or nothing. An object that is in another pack, too, keeps its first place. A pack whose index has no objects,
-  // or not all, isn't known afterwards: the next job looks at it again.
+  // Enters an index, all or nothing. An object that is in another pack, too, keeps its first place. A pack whose index
+  // has no objects, or not all, isn't known afterwards: the next job looks at it again.
   Result<> insert(const PackIndex& index);
-  // For packs that are gone. As others may have objects that were entered for these, all packs count as unknown now.
+  // Call for packs that are gone. Other packs may have the same objects, so all packs count as unknown afterwards.
   Result<> forget(const std::set<std::string>& packSHA1s);
 
  private:

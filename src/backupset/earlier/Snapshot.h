@@ -39,7 +39,7 @@ struct SnapshotVolume {
   Json toJSON() const;
 };
 
-// One version-6.0 backup of a plan. What its nodes name lies where the nodes of today have it.
+// One version-6.0 backup of a plan. Its nodes name the places of their blobs as nodes of today do.
 struct Snapshot {
   int32_t version = 1;
   std::map<std::string, SnapshotVolume> snapshotVolumesByDiskIdentifier;
@@ -59,13 +59,13 @@ struct Snapshot {
 
   uint64_t totalBytes() const;
   uint64_t totalFiles() const;
-  // What a set of today has in place of one volume's backup.
+  // The record that a set of today has in place of one volume's backup.
   BackupRecord backupRecord(const SnapshotVolume& volume, std::string backupFolderUUID, std::string storageClass) const;
 
   static Result<Snapshot> fromJSON(const Json& json);
   Json toJSON() const;  // without passwords
 
-  // Gives a new one the name and the path that follow from plan and date.
+  // Sets the name and the path of a new snapshot, which follow from its plan and date.
   void setNameAndPath();
 };
 

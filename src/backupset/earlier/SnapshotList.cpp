@@ -31,7 +31,7 @@ SnapshotList::SnapshotList(std::vector<Snapshot> snapshots, std::map<std::string
 
 Result<SnapshotList> SnapshotList::read(const StorageLocationFS& slfs, const std::string& planUUID,
                                         const Decryptor* decryptor, size_t limit, OpDelegate* opDelegate) {
-  using Read = std::optional<Result<Snapshot>>;  // damage is no failure
+  using Read = std::optional<Result<Snapshot>>;  // the inner error is damage, which doesn't fail the whole
   std::vector<Snapshot> snapshots;
   std::map<std::string, Error> damaged;
   const std::string directory = fmt::format("/{}/snapshots", planUUID);

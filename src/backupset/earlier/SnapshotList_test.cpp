@@ -48,7 +48,7 @@ TEST_F(SnapshotLists, ReadsNewestFirstAndPastDamage) {
       EXPECT_EQ(json::write(record.toJSON()).find("nobody may see this"), std::string::npos);
     }
     EXPECT_EQ(json::write(newest.toJSON()).find("nobody may see this"), std::string::npos);
-    EXPECT_TRUE(newest.planJSON.contains("smbPassword"));  // who adopts the set needs it
+    EXPECT_TRUE(newest.planJSON.contains("smbPassword"));  // needed when the set is adopted
     decryptor_.reset();
   }
 }

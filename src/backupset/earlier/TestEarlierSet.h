@@ -10,8 +10,8 @@
 
 namespace kiv {
 
-// Hands many damaged copies to a reader, which may do with them what it likes but crash. Others with each repetition of
-// --gtest_repeat=1000 --gtest_shuffle.
+// Hands many damaged copies to a reader, which may refuse them but not crash. With --gtest_repeat=1000 --gtest_shuffle,
+// each repetition damages them in other ways.
 inline void damage(const Bytes& whole, int copies, const std::function<void(ByteView)>& read) {
   std::minstd_rand random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()) + 1);
   for (; copies > 0; copies--) {
@@ -34,7 +34,8 @@ class TestEarlierSet : public TestLocation {
     std::filesystem::create_symlink("small", source_ + "/link");
   }
 
-  // Runs it with the set's location behind the command. What lies there then is in fs_, too.
+  // Runs earliersets.py with this command for the set's location, and puts the files that are there afterwards into
+  // fs_.
   Json earlierSets(std::string_view command, const std::string& arguments) {
     // The compiler may have named this file from the directory where it puts the program.
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();

@@ -4,8 +4,8 @@
 
 namespace kiv {
 
-// Reads version-5 records, whose fields depend on the record's version: each names the first and the last version that
-// has it. In others it reads as nothing: 0, false, an absent text.
+// Reads version-5 records, whose fields depend on the record's version. Each call names the first and the last version
+// that have the field. In other versions the result is 0, false or an absent text.
 struct VersionedInput {
   BufferedInputStream& from;
   int32_t version;
