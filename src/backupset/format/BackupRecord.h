@@ -25,14 +25,14 @@ struct BackupRecord {
   uint32_t computerOSType = 0;
   int32_t nodeTreeVersion = 4;  // of the root node and the folder's trees
   std::optional<std::string> kivVersion;
-  std::optional<std::string> agentMark;  // of the agent that wrote it; a copy of that one has another
+  std::optional<std::string> agentMark;  // of the agent that wrote it; a copy of that agent has another mark
   std::string backupFolderUUID;
   std::string backupPlanUUID;  // names the backup set
   std::optional<Date> creationDate;
   Json backupPlanJSON;  // the plan as it was; null when absent
   std::optional<std::string> kiv5BucketXML;
   std::optional<std::vector<BackupRecordError>> backupRecordErrors;  // absent when read without errors
-  uint64_t unlistedErrorCount = 0;                                   // their number then
+  uint64_t unlistedErrorCount = 0;                                   // the number of errors then
   std::optional<std::string> localPath;
   std::optional<std::string> localMountPoint;
   std::optional<std::string> diskIdentifier;
@@ -44,12 +44,12 @@ struct BackupRecord {
 
   uint64_t errorCount() const;
   int64_t maxErrorSeverity() const;  // 0 without errors
-  bool needsEarlierRecords() const;  // for what the next backup takes from them; unknown when read without errors
+  bool needsEarlierRecords() const;  // the next backup takes deleted files from them; unknown when read without errors
   std::string relativePath() const;  // in the storage location; two records of one second have one path
   std::optional<Date> objectLockRetainUntilDate() const;
 
-  // From the next hour on. A record with such a date was made by a clock that was ahead, or the clock is behind now.
-  // Until its time comes it is the newest of nothing, and stands after all others where the newest come first.
+  // The future begins with the next hour. A record with such a date was made while the clock was ahead, or the clock is
+  // behind now. Until its time comes, it never counts as the newest, and is last in lists that begin with the newest.
   static Date beginOfFuture() { return std::chrono::floor<std::chrono::hours>(now()) + std::chrono::hours(1); }
 
   static Result<BackupRecord> fromJSON(const Json& json, bool includeErrors = true);

@@ -11,7 +11,7 @@ namespace kiv {
 
 // An error met during a backup, as its record keeps it.
 struct BackupRecordError {
-  // Of deleted files that the record should have. With the first code, the next backup takes them from earlier records.
+  // For deleted files that the record should have. With kToTryAgain, the next backup takes them from earlier records.
   static constexpr std::string_view kKeptFilesDomain = "KeptFilesErrorDomain";
   static constexpr int64_t kToTryAgain = 1, kGivenUp = -1;
   bool needsEarlierRecords() const { return errorDomain == kKeptFilesDomain && errorCode == kToTryAgain; }

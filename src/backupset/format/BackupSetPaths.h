@@ -15,7 +15,7 @@ namespace kiv {
 
 enum class BackupSetVersion { none, version5, version60, today };
 
-// Who has written the set whose directory lists these items: the newest, when it was taken over.
+// Which version has written the set whose directory lists these items. For a set that was taken over, the newest.
 template <class ItemsByName>
 BackupSetVersion versionOfBackupSet(const ItemsByName& items) {
   const auto hasAny = [&](std::initializer_list<const char*> names) {
@@ -61,13 +61,13 @@ class BackupSetPaths {
   std::string treePacks() const { return directory_ + "/treepacks"; }
   std::string blobPacks() const { return directory_ + "/blobpacks"; }
   std::string largeBlobPacks() const { return directory_ + "/largeblobpacks"; }
-  // Of standalone objects; nothing for an unknown storage class.
+  // The directory of standalone objects; nothing for an unknown storage class.
   std::optional<std::string> objects(std::string_view storageClass) const;
-  // In one of these directories. Earlier versions have objects elsewhere, too.
+  // Whether the path is in one of these directories of packs and objects. Earlier versions have objects elsewhere, too.
   bool isInObjectDirectory(std::string_view relativePath) const;
 
-  // Where versions 5 and 6.0 put what has the storage class GLACIER: packsets and objects. A set whose UUID ends in
-  // "-glacier" has a second such directory, that of the UUID without it, which may be another set's, too.
+  // Where versions 5 and 6.0 put packs and objects with the storage class GLACIER. A set whose UUID ends in "-glacier"
+  // has a second such directory, named by the UUID without this ending, which may belong to another set, too.
   std::vector<std::string> glacierDirectories() const;
 
   // Packs and standalone objects lie in subdirectories named after their first two characters.
@@ -75,7 +75,7 @@ class BackupSetPaths {
   static std::string object(std::string_view directory, std::string_view blobIdentifier);
 
   struct ObjectDirectory {
-    std::string_view storageClass, name, key;  // the key stands in backupfolders.json, over a list of directories
+    std::string_view storageClass, name, key;  // `key` names a list of directories in backupfolders.json
   };
   static constexpr std::array<ObjectDirectory, 6> kObjectDirectories = {{
       {"STANDARD", "standardobjects", "standardObjectDirs"},
@@ -85,8 +85,8 @@ class BackupSetPaths {
       {"GLACIER_IR", "s3glacierirobjects", "s3GlacierIRObjectDirs"},
       {"DEEP_ARCHIVE", "s3deeparchiveobjects", "s3DeepArchiveObjectDirs"},
   }};
-  // There, too, and only in sets of version 5: the folders whose old backups have no records yet. Nobody knows what
-  // these need.
+  // Another key in backupfolders.json, only in sets of version 5: the folders whose old backups have no records yet.
+  // Nobody knows which objects those backups need.
   static constexpr const char* kUnfinishedFolders = "unfinishedFolders";
   // The content of a new set's backupfolders.json.
   Json newBackupFolders() const;

@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view kErrorDomain = "BlobLocErrorDomain";
 constexpr uint64_t kLargestValue = 1'000'000'000;
 
-// In stored order, after the identifier.
+// Visits the fields after the identifier, in stored order.
 void fields(auto& loc, auto&& visit) {
   visit("isPacked", loc.isPacked);
   visit("isLargePack", loc.isLargePack, 2);

@@ -26,8 +26,8 @@ struct BlobLoc {
   std::string blobIdentifier;  // lower-case hexadecimal
   bool isPacked = false;       // in a pack file together with others
   bool isLargePack = false;
-  // Of the file that holds the object, below the storage location. Thousands of locations name one pack: hand the same
-  // Shared to all of them.
+  // The path of the file that holds the object, below the storage location. Thousands of locations name one pack: hand
+  // the same Shared to all of them.
   Shared<std::string> relativePath;
   uint64_t offset = 0;
   uint64_t length = 0;  // of the stored form

@@ -5,12 +5,12 @@
 
 #include "core/base/Json.h"
 
-// Each record type lists its fields once, in a function fields(record, visit) that calls visit(key, field) for one
-// after the other, with the tree version that brought it where that matters. These two visitors make the JSON form of
-// the list; those of TreeIO.h make the binary one.
+// Each record type lists its fields once, in a function fields(record, visit) that calls visit(key, field) for each of
+// them. A third argument is the tree version that introduced the field. These two visitors make the JSON form of the
+// list; those of TreeIO.h make the binary one.
 namespace kiv {
 
-// What is absent or of another type becomes 0, false, an empty or an absent text.
+// Fields that are absent or of another type become 0, false, an empty or an absent text.
 struct ReadFromJSON {
   const Json& json;
 

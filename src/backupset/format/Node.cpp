@@ -17,7 +17,7 @@ namespace kiv {
 
 namespace {
 
-// The number is the tree version that brought the field.
+// A number is the tree version that introduced the field.
 void fields(auto& node, auto&& visit) {
   visit("itemSize", node.itemSize);
   visit("containedFilesCount", node.containedFilesCount);
@@ -141,7 +141,7 @@ Result<Node> Node::fromJSON(const Json& json) {
     BlobLoc treeBlobLoc = TRY(BlobLoc::fromJSON(*loc));
     if (isTree) node.treeBlobLoc = std::move(treeBlobLoc);
   }
-  // Taken for a file, a directory that lost its tree would come back as an empty one.
+  // A directory that lost its tree would count as a file, and be restored as an empty one.
   if (isTree && !node.isTree()) return fail("NodeErrorDomain", -1, "missing tree location of a directory");
   ReadFromJSON{json}("computerOSType", node.computerOSType);
   node.dataBlobLocs = TRY(blobLocsFromJSON(json, "dataBlobLocs"));

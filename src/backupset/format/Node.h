@@ -18,9 +18,10 @@ struct Hole {
 // One file, link or directory as it was backed up: where its contents lie, and what is needed to restore it.
 // Never changed once shared. Its stored form is drawn in Node.cpp.
 struct Node {
-  static constexpr uint32_t kMacOS = 1;  // computerOSType, here too; all others are Windows
-  // In winAttrs, which have no other use here: a directory where another volume is mounted, and what lies in such a
-  // directory itself while the volume is away. The numbers are those of a reparse point and of temporary files.
+  static constexpr uint32_t kMacOS = 1;  // computerOSType, also on Linux; all other values are Windows
+  // Values of winAttrs, which are not used otherwise here: for a directory where another volume is mounted, and for
+  // items that lie in such a directory itself while the volume is away. The numbers are those of a reparse point and of
+  // temporary files.
   static constexpr uint32_t kMountPoint = 0x400, kBehindMountPoint = 0x100;
 
   Shared<BlobLoc> treeBlobLoc;  // of a directory, and only there

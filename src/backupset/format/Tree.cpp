@@ -51,7 +51,7 @@ Result<std::vector<const Tree::Child*>> inStoredOrder(const std::vector<Tree::Ch
 Tree::Tree(std::vector<Child> children, uint32_t version) : version_(version), children_(std::move(children)) {
   if (std::ranges::adjacent_find(children_, std::greater_equal(), &Child::name) == children_.end()) return;
   std::ranges::stable_sort(children_, {}, &Child::name);
-  // Seen from the end, so that the later of two stays.
+  // Goes from the end, so that the later of two children with one name stays.
   const auto dropped = std::ranges::unique(children_ | std::views::reverse, {}, &Child::name);
   children_.erase(children_.begin(), dropped.begin().base());
 }
@@ -88,7 +88,7 @@ Result<Tree> Tree::decode(ByteView bytes) {
   for (uint64_t left = TRY(IntegerIO::readUInt64(from.stream)); left > 0; left--) {
     TRY(from.willTake(sizeof(Child) + sizeof(Node)));
     auto name = TRY(StringIO::read(from.stream));
-    // Without the child, clean-up would take its data for unreferenced.
+    // If the child were left out, clean-up would take its data for unreferenced.
     if (!name) return fail(kErrorDomain, -1, "missing file name");
     Node node = TRY(Node::read(from));
     children.push_back({*std::move(name), std::make_shared<const Node>(std::move(node))});
@@ -98,7 +98,7 @@ Result<Tree> Tree::decode(ByteView bytes) {
 
 Result<> Tree::writeToData(Bytes& to) const {
   const auto order = TRY(inStoredOrder(children_));
-  // About what a file takes. For large directories, growing by doubling costs several times the writing.
+  // A file takes about 512 bytes. In large directories, growing by doubling costs several times as much as the writing.
   to.reserve(to.size() + 12 + 512 * order.size());
   IntegerIO::writeUInt32(kCurrentVersion, to);  // nodes are written with all their fields
   IntegerIO::writeUInt64(order.size(), to);

@@ -23,7 +23,7 @@ class Tree final {
     std::shared_ptr<const Node> node;  // trees and records share nodes
   };
 
-  // In any order. Of two children with one name the later stays.
+  // The children may be in any order. Of two children with one name, the later stays.
   explicit Tree(std::vector<Child> children, uint32_t version = kCurrentVersion);
 
   uint32_t version() const { return version_; }
@@ -33,7 +33,7 @@ class Tree final {
   uint64_t containedFilesCount() const;
 
   bool operator==(const Tree& other) const;
-  // The same with Node::describesSameItemAs, for comparing with a tree read back from storage.
+  // Compares nodes with describesSameItemAs(), for a tree that was read back from storage.
   bool describesSameItemsAs(const Tree& other) const;
 
   static Result<Tree> decode(ByteView bytes);

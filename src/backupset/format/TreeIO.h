@@ -21,7 +21,7 @@ class TreeInput {
   uint32_t version = 0;        // of the tree: says which fields are there
   std::optional<Error> error;  // of the first field that could not be read; no more are read then
 
-  // Before each element of a list, with its size in memory.
+  // Call before reading each element of a list, with its size in memory. Refuses a tree that the memory can't hold.
   Result<> willTake(size_t bytes);
 
   template <class Field>

@@ -105,7 +105,7 @@ TEST(Tree, OlderVersionsLackTheirLastFields) {
   node.hasDocumentID = node.isSparse = false;
   node.sparseLogicalSize = 0;
   node.holes = {};
-  // What version 4 added makes up the end of the bytes, and before it lies what version 3 added.
+  // The fields that version 4 added are at the end of the bytes, after those that version 3 added.
   Bytes bytes = fromHex(kVersion4);
   bytes.resize(bytes.size() - 54);
   bytes[3] = 3;
@@ -128,7 +128,8 @@ TEST(Tree, DamagedBytesAreErrors) {
     ASSERT_FALSE(tree) << length;
     EXPECT_EQ(tree.error().code(), -4);
   }
-  // Any byte may be wrong, counts and lengths among them: neither a crash nor memory for what isn't there.
+  // Any byte may be damaged, also in counts and lengths. Nothing may crash, or take memory for elements that aren't
+  // there.
   for (size_t i = 0; i < whole.size(); i++) {
     Bytes bytes = whole;
     bytes[i] ^= 0xFF;
