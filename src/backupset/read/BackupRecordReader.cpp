@@ -124,7 +124,7 @@ Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std:
                                                                       bool includeErrors,
                                                                       OpDelegate* opDelegate) const {
   CachedFile file(slfs_, backupSetUUID_, relativePath);
-  // Nothing when it is encrypted and we have no keys, which no other copy would change.
+  // Gives nothing when the record is encrypted and we have no keys: another copy of the file wouldn't help.
   auto record =
       TRY(file.read(opDelegate, [&](const CachedFile::Content& content) -> Result<std::optional<BackupRecord>> {
         Bytes bytes = TRY(content.all());
@@ -158,7 +158,7 @@ Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsF
   std::optional<Error> damage;
   std::optional<Date> oldest;
   const Visit visit = [&](const std::string& relativePath, Date created) -> Result<bool> {
-    // Records of the future come last, where no start date leads: they are all on the last page.
+    // Records with dates in the future come last. No start date leads to them, so all of them are on the last page.
     if (!oldest || created < *oldest) {
       oldest = created;
       if (startDate && created > *startDate) return true;

@@ -25,19 +25,20 @@ class BackupRecordReader final {
 
   Result<BackupRecord> backupRecordWithRelativePath(const std::string& relativePath, bool includeErrors,
                                                     OpDelegate* opDelegate) const;
-  // After a failed read: whether that is the record's own fault. It is only if the storage location does answer.
+  // After a failed read: whether the record itself is at fault. It is if the storage location has the file, or says
+  // that it is missing.
   bool isDamaged(const std::string& relativePath, OpDelegate* opDelegate) const;
 
   struct Page {
     std::vector<BackupRecord> backupRecords;  // newest first
     std::optional<Date> nextStartDate;        // of the next page, if there is more
   };
-  // From the start date back, if there is one. A limit of 0 is none. Damaged records are left out, unless there
-  // are no others.
+  // Gives records from the start date back, or from the newest. A limit of 0 is none. Damaged records are left out,
+  // unless there are no others.
   Result<Page> reverseChronoBackupRecordsForBackupFolderUUID(const std::string& backupFolderUUID, bool includeErrors,
                                                              std::optional<Date> startDate, size_t limit,
                                                              OpDelegate* opDelegate) const;
-  // These two without errors. No such record is -2.
+  // These two read the record without its errors, and fail with -2 when there is none.
   Result<BackupRecord> latestBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
                                                              OpDelegate* opDelegate) const;
   Result<BackupRecord> latestCompleteBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
@@ -45,24 +46,24 @@ class BackupRecordReader final {
   // The plan as the newest record of some folder has it; -2 when there is none.
   Result<Json> backupPlanJSONFromLatestBackupRecord(OpDelegate* opDelegate) const;
 
-  // As the relative path of a record has it, in whole seconds.
+  // The creation date in the relative path of a record, in whole seconds.
   static std::optional<Date> creationDate(std::string_view relativePath);
 
-  // What the storage location lists.
+  // The folders that the storage location lists.
   Result<std::vector<std::string>> backupFolderUUIDs(OpDelegate* opDelegate) const;
-  // Those that have backups of version 5 without records, which a later run will make.
+  // The folders that have backups of version 5 without records, which a later run will make.
   Result<std::set<std::string>> unfinishedFolderUUIDs(OpDelegate* opDelegate) const;
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
   Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
-  // The date of the oldest record from which the next backup takes what the last ones lack. Mostly they lack nothing,
-  // and it is never.
+  // The date of the oldest record from which the next backup takes deleted files that newer records lack. Mostly they
+  // lack none, and it is Date::max().
   Result<Date> beginOfNeededRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
 
  private:
   using Visit = std::function<Result<bool>(const std::string& relativePath, Date created)>;
-  // Newest first, until the visitor answers false.
+  // Visits the records, newest first, until the visitor returns false.
   Result<> visitRecordFiles(const std::string& backupFolderUUID, OpDelegate* opDelegate, const Visit& visit) const;
   Result<BackupRecord> latest(const std::string& backupFolderUUID, bool onlyComplete, OpDelegate* opDelegate) const;
 

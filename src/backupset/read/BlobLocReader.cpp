@@ -18,7 +18,7 @@ namespace {
 // Enough for the workers of a job, who mostly read what was backed up together.
 constexpr size_t kOpenPacks = 16;
 
-// A directory that nobody else can reach into, though others may write beside it.
+// Opens a directory that only this user can enter. Other users may be able to write in its parent.
 Result<Descriptor> openPrivateDirectory(int parent, const char* name) {
   ::mkdirat(parent, name, 0700);
   Descriptor directory(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -41,7 +41,7 @@ Result<> writeCorruptObject(const std::string& blobIdentifier, ByteView object) 
   return FDOutputStream(file.get()).writeFully(object);
 }
 
-// For finding out what has damaged it.
+// Keeps a damaged object, for finding out what has damaged it.
 void keepCorruptObject(const BlobLoc& blobLoc, ByteView object) {
   const std::string& name = blobLoc.blobIdentifier;
   if (name.empty() || name.find_first_not_of("0123456789abcdefABCDEF") != name.npos) return;
@@ -51,7 +51,7 @@ void keepCorruptObject(const BlobLoc& blobLoc, ByteView object) {
     LOG_INFO("wrote {} to /tmp/Kiv/corruptObjects", blobLoc.description());
 }
 
-// `readPack` gives bytes of the file that the location names.
+// Where the object's data begin in the file that the location names. `readPack` reads bytes of that file.
 Result<uint64_t> dataOffset(const BlobLoc& blobLoc,
                             const std::function<Result<>(uint64_t offset, ByteSpan into)>& readPack) {
   if (!isInPackOfVersion5(blobLoc)) return blobLoc.offset;
@@ -131,7 +131,7 @@ std::shared_ptr<CachedFile> BlobLocReader::pack(const std::string& relativePath)
   const std::lock_guard lock(mutex_);
   auto found = std::ranges::find(packs_, relativePath, &CachedFile::relativePath);
   if (found == packs_.end()) {
-    // One in use stays, so that a second reader of it waits for its download instead of starting another.
+    // A pack in use stays open, so that a second reader waits for its download instead of starting another.
     const auto isIdle = [](const auto& pack) { return pack.use_count() == 1; };
     if (packs_.size() >= kOpenPacks)
       if (const auto oldest = std::find_if(packs_.rbegin(), packs_.rend(), isIdle); oldest != packs_.rend())

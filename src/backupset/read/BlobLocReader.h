@@ -12,7 +12,8 @@
 
 namespace kiv {
 
-// Reads the objects of a backup set by their locations. One serves all workers of a job; the buffers belong to each.
+// Reads the objects of a backup set by their locations. One reader serves all workers of a job; each has its own
+// buffers.
 //
 // Packs of small objects are kept on this computer, where the storage location wants that. The last few stay open, and
 // each is downloaded once, whoever needs it.
@@ -26,13 +27,13 @@ class BlobLocReader final {
   // The plaintext lies in one of the buffers, and stays there until that is used again.
   Result<ByteView> readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                             OpDelegate* opDelegate);
-  // The same for a blob that somebody else has read: its stored form fills the start of the encryptedCompressedBuffer.
+  // Decodes a blob whose stored form the caller has read into the start of the encryptedCompressedBuffer.
   Result<ByteView> decodeBlob(const BlobLoc& blobLoc, uint64_t storedLength, BufferSet& buffers) const {
     return blobReader_.decryptAndUncompressBufferSet(buffers, storedLength, blobLoc);
   }
   Result<Tree> treeWithBlobLoc(const BlobLoc& blobLoc, BufferSet& buffers, OpDelegate* opDelegate);
 
-  // For as long as an index is rebuilt; then null again.
+  // Set while an index is rebuilt, and null again afterwards.
   void setLoaderStats(DBLStats* stats) { loaderStats_ = stats; }
 
  private:

@@ -103,7 +103,7 @@ TEST_F(BlobLocReaderTest, KeepsDamagedObjectsWhereOnlyWeCanReadThem) {
 
   blobLoc.blobIdentifier = "../abc1";
   EXPECT_FALSE(read(blobLoc));
-  // Somebody's link in place of the file, and then of the directory.
+  // Somebody may have put a link in place of the file, or of the directory.
   const std::string victim = kTestRoot.directory + "/victim";
   std::filesystem::create_directory(victim);
   blobLoc.blobIdentifier = "abc2";

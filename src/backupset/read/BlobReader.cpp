@@ -12,7 +12,7 @@
 
 namespace kiv {
 
-// What is not compressed stays where it is.
+// An object that is not compressed stays where it is.
 static Result<ByteView> uncompress(ByteView object, int32_t compressionType, Buffer& into, uint64_t most) {
   if (compressionType == BlobLoc::kNone) return object;
   if (compressionType != BlobLoc::kGzip && compressionType != BlobLoc::kLZ4)
@@ -49,7 +49,7 @@ bool BlobReader::isNamed(std::string_view name, ByteView stored, ByteView plaint
   if (!decryptor_) return isDigestOf({plaintext});
   const ByteView salt = decryptor_->blobIdSalt();
   if (decryptor_->keySet().encryptionVersion() != 1) return name.empty() || isDigestOf({salt, plaintext});
-  // What version 5 wrote, and the blobs and trees that were added to it since.
+  // Three kinds of names: of objects that version 5 wrote, and of blobs and of trees that were added to its sets since.
   return isDigestOf({stored}) || isDigestOf({salt, stored}) || isDigestOf({salt, plaintext});
 }
 

@@ -13,13 +13,13 @@ class BlobReader final {
   // No decryptor for a backup set that is not encrypted. It must outlive the reader.
   explicit BlobReader(const Decryptor* decryptor) : decryptor_(decryptor) {}
 
-  // Takes the first bytes of the encryptedCompressedBuffer, which are lost unless they are kept. The plaintext lies in
-  // one of the buffers, until that is used again.
+  // Decodes the first bytes of the encryptedCompressedBuffer, which are overwritten unless `keepsStored` is true. The
+  // plaintext lies in one of the buffers, until that is used again.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  bool stretchEncryptionKey, int32_t compressionType,
                                                  bool keepsStored) const;
-  // The same for an object at its place. Its name is a digest, which tells damage where the encryption doesn't, and
-  // another object in its place: that is code::kDamaged, too.
+  // Decodes the object of a location, and compares its name, which is a digest. This finds damage that the encryption
+  // doesn't, and another object in its place: both are code::kDamaged.
   Result<ByteView> decryptAndUncompressBufferSet(BufferSet& buffers, uint64_t encryptedCompressedLength,
                                                  const BlobLoc& blobLoc) const;
 

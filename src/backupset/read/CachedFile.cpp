@@ -25,7 +25,7 @@ std::string backupsCacheDir() {
   return KivAgentConstants::shared().applicationSupportDir + "/cache.noindex/backups";
 }
 
-// In two levels, as earlier releases do it.
+// Packs lie in two levels of directories, as in earlier releases.
 std::string pathOfVersion5Pack(int64_t storageLocationDbId, const std::string& relativePath) {
   const std::string name = lastPathComponent(relativePath);
   return fmt::format("{}/cache.noindex/storageLocations/{}/kiv5/packsets/{}/{}/{}",
@@ -135,7 +135,7 @@ Result<Bytes> CachedFile::fetch(OpDelegate* opDelegate) {
   auto bytes = slfs_.contentsOfFileAtRelativePath(relativePath_, nullptr, opDelegate);
   if (bytes)
     keepCopy(*bytes);
-  else if (!bytes.error().isNotFound() && bytes.error().code() != code::kArchived)  // that is tried again
+  else if (!bytes.error().isNotFound() && bytes.error().code() != code::kArchived)  // an archived file is tried again
     LOG_ERROR("failed to read from storage location {}: {}", relativePath_, bytes.error());
   return bytes;
 }

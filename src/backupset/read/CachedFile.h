@@ -19,8 +19,8 @@ namespace kiv {
 //                                      /storageLocations/{storage location}/kiv5/packsets/...    a pack of version 5
 //
 // The copy may go or be damaged at any time, and on a full disk there is none: the storage location has the file.
-// Any thread may use an object, and any number of objects may stand for one file. It keeps the copy open once read, and
-// must not outlive the storage location.
+// Any thread may use an object, and any number of objects may stand for one file. An object keeps the copy open once it
+// was read, and must not outlive the storage location.
 class CachedFile final {
  public:
   // Called after each download, on the thread that did it: with the length, and when it began.
@@ -43,11 +43,11 @@ class CachedFile final {
     Descriptor copy_;
     Bytes bytes_;  // when there is no copy
     uint64_t length_ = 0;
-    bool fetched_ = false;  // just now, not found on the disk
+    bool fetched_ = false;  // downloaded just now, not found on the disk
   };
 
-  // Makes something of the file, a Result: use(const Content&). Downloads the file when there is no copy; and once more
-  // when the copy turns out to be of no use, so do everything in there that can tell.
+  // Returns the result of use(const Content&), a Result. Downloads the file when there is no copy, and once more when
+  // `use` fails with the copy: so everything that can reveal a useless copy belongs into `use`.
   template <class Use>
   std::invoke_result_t<Use, const Content&> read(OpDelegate* opDelegate, Use&& use) {
     const auto content = TRY(open(nullptr, opDelegate));
@@ -58,23 +58,23 @@ class CachedFile final {
     return use(*fetched);
   }
 
-  // What the storage location has now. Replaces the copy.
+  // Downloads the file as the storage location has it now, and replaces the copy.
   Result<Bytes> fetch(OpDelegate* opDelegate);
   // Stores the file, and keeps a copy.
   Result<> writeData(ByteView data, std::optional<Date> lockUntil, OpDelegate* opDelegate);
-  // For what the caller has stored itself. Afterwards there is this copy or none.
+  // For a file that the caller has stored itself. Afterwards there is this copy or none.
   void keepCopy(ByteView data);
   void removeCachedFile();
 
   static std::string backupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
   static std::string cacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
-  // These move the directory aside first, so that its place is free at once. There may be none.
+  // These move the directory aside first, so that its place is free at once. A missing directory is no error.
   static Result<> removeCacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
   static Result<> removeBackupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
   static Result<> removeCacheDirAtPath(const std::string& path);
 
  private:
-  // Anything but the content that proved useless, which may be none.
+  // Gives any content but `useless`, which is the one that failed, or null.
   Result<std::shared_ptr<const Content>> open(const Content* useless, OpDelegate* opDelegate);
   std::shared_ptr<Content> openCopy() const;  // null when there is none
   bool takeEarlierCopy() const;

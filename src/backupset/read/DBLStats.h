@@ -36,7 +36,7 @@ class DBLStats {
 
   DBLStats() : started_(start()) {}
 
-  // On the thread that took the start.
+  // Call on the thread that took the start.
   void recordBucket(Bucket bucket, Start start, std::optional<bool> hit = {});
   void addBytes(uint64_t count, Bucket bucket);
   uint64_t bytesInBucket(Bucket bucket) const;

@@ -9,20 +9,20 @@
 
 namespace kiv {
 
-// Packs of version 5 have records, in front of whose data stand two texts, which nearly all of them lack, and the
-// length (StringIO, DataIO). An index knows where a record begins; locations count these 10 bytes for what is in front,
-// and are wrong where there are texts.
+// Packs of version 5 consist of records: two texts (StringIO), which nearly all records lack, and the data with its
+// length (DataIO). An index knows where a record begins. Locations add the 10 bytes that precede the data if there are
+// no texts, and are wrong if there are.
 
 inline constexpr uint64_t kPackRecordHeaderLength = 10;
 
-// As a path at the storage location: .../packsets/{bucket}-{trees or blobs}/{40 digits}.pack
+// Whether the path at the storage location is .../packsets/{bucket}-{trees or blobs}/{40 digits}.pack
 bool isPackOfVersion5(std::string_view relativePath);
 bool isInPackOfVersion5(const BlobLoc& blobLoc);
 
 inline constexpr int64_t kNoPackRecord = -29;  // the index is wrong
 
-// Where the data begins of the record at this offset. Fails with that code when there is none with so much data. `read`
-// gives bytes of the pack.
+// Where the data of the record at this offset begin. Fails with kNoPackRecord when there is no record with so much
+// data. `read` reads bytes of the pack.
 Result<uint64_t> dataOffsetOfPackRecord(uint64_t offset, uint64_t dataLength,
                                         const std::function<Result<>(uint64_t offset, ByteSpan into)>& read);
 

@@ -39,7 +39,7 @@ static Result<KeySet> openFile(const Bytes& file, std::optional<int64_t> planDbI
     if (keySet) {
       if (planDbId && &attempt != &attempts.front()) {
         const auto key = Secret::derivedEncryptionKeyForBackupPlanDbId(*planDbId);
-        // Harmless: what opened the set now will do so again.
+        // A failure does no harm: the secret that opened the set now will do so again.
         if (const auto saved = secrets.saveKey(key, keySet->derivedEncryptionKey()); !saved)
           LOG_ERROR("failed to save the encryption key of backup plan {}: {}", *planDbId, saved.error());
       }
@@ -52,7 +52,7 @@ static Result<KeySet> openFile(const Bytes& file, std::optional<int64_t> planDbI
   return fail(KeySet::errorDomain, code::kWrongPassword, "Backup set encryption password not found");
 }
 
-// The set holds each key set twice.
+// The newest copy of the key set, which the backup set keeps beside the file itself.
 static Result<Bytes> latestCopy(const StorageLocationFS& slfs, const BackupSetPaths& paths, OpDelegate* opDelegate) {
   const std::string directory = stringByDeletingLastPathComponent(paths.keySetCopy({}));
   const auto copies = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate));

@@ -11,10 +11,10 @@
 
 namespace kiv {
 
-// All that may open a plan's backup set, in the order in which they are tried.
+// The secrets that may open a plan's backup set, in the order in which they are tried.
 struct PlanSecret {
   Secret secret;
-  bool isKey;  // or a password
+  bool isKey;  // otherwise it is a password
 };
 std::vector<PlanSecret> secretsOfPlan(int64_t planDbId);
 

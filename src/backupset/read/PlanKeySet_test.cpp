@@ -23,7 +23,7 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
 
   const auto saveKey = [&](Secret secret) { ASSERT_TRUE(secrets_.saveKey(secret, key)); };
   const auto savePassword = [&](Secret secret) { ASSERT_TRUE(secrets_.save(secret, "password")); };
-  // Each plan has one thing that opens the set. In the place of its key some have an earlier one.
+  // Each plan has one secret that opens the set. Some also have an outdated key as the plan's own.
   saveKey(Secret::derivedEncryptionKeyForBackupPlanDbId(1));
   saveKey(Secret::nextDerivedEncryptionKeyForBackupPlanDbId(2));
   saveKey(Secret::proDerivedEncryptionKeyForBackupPlanDbId(3));
@@ -45,8 +45,8 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
   EXPECT_TRUE(open(7, "wrong").error().description().starts_with("salt")) << "the first failure";
   EXPECT_EQ(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(7)), otherKey);
 
-  // Its last copy takes the place of a damaged file. Earlier ones may have a password that should open nothing any
-  // more.
+  // The newest copy takes the place of a damaged key-set file. Older copies may have a password that should open
+  // nothing any more.
   Bytes& file = fs_->files[at("encryptedkeyset.dat")];
   fs_->files[at("keyset_history/encryptedkeyset_1700000001.dat")] = file;
   fs_->files[at("keyset_history/encryptedkeyset_1700000000.dat")] =
