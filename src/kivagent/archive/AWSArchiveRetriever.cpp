@@ -27,8 +27,8 @@ std::string outputsParent() {
   return KivAgentConstants::shared().applicationSupportDir + "/cache.noindex/storageLocations";
 }
 
-// In a pack of a vault, two texts and a length stand before the data. Places that were taken over from there may name
-// either of them.
+// Reads an object in a pack of a vault, where two texts and a length stand before the data. The offset may be that of
+// the texts or of the data, because both are found in sets that were taken over.
 Result<> readPacked(const Descriptor& pack, uint64_t offset, ByteSpan into) {
   const auto streamAtOffset = [&] {
     return FDInputStream(Descriptor(::fcntl(pack.get(), F_DUPFD_CLOEXEC, 0)), "archive", {offset, INT64_MAX});
@@ -44,7 +44,7 @@ Result<> readPacked(const Descriptor& pack, uint64_t offset, ByteSpan into) {
   return (skipHeader(fromRecord) ? fromRecord : fromData).readExactly(into);
 }
 
-// For what must be tidied up after a stop, too, if the line allows it.
+// Limits tidying up, which must be done even after a stop, to some seconds.
 struct ForSomeSeconds final : OpDelegate {
   Result<> opShouldContinue() override {
     if (Clock::now() > end) return fail(AWSArchiveRetriever::errorDomain, -1, "no time left");
@@ -108,7 +108,7 @@ void AWSArchiveRetriever::finish() {
   if (error) LOG_ERROR("error deleting Glacier job output dir {}: {}", outputDirectory_, error.message());
 }
 
-// The clean-up of the cache deletes what it finds under such a name, when it has time.
+// Only moves the outputs: the clean-up of the cache deletes directories with such names when it has time.
 void AWSArchiveRetriever::discardEarlierOutputs() {
   const auto locations = contentsOfDirectory(outputsParent());
   if (!locations) return;
@@ -270,7 +270,7 @@ Result<uint64_t> AWSArchiveRetriever::readArchive(const Archive& archive, const 
 Result<Descriptor> AWSArchiveRetriever::openOutput(Requested& requested, const Archive& archive,
                                                    const std::string& jobId, DataTransferDelegate* dtd,
                                                    OpDelegate* opDelegate) {
-  const std::string path = outputDirectory_ + "/" + archive.id;  // whatever job gives it, it is the same
+  const std::string path = outputDirectory_ + "/" + archive.id;  // every job for an archive gives the same output
   const std::lock_guard lock(requested.downloading);
   Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (file) return file;

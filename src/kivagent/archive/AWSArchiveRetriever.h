@@ -28,7 +28,7 @@ class AWSArchiveRetriever final : public ArchiveRetriever {
 
   // Null for storage locations without archives.
   static std::unique_ptr<ArchiveRetriever> make(const ArchivedBackupSet& set, CloudServices& services);
-  // What killed agents left. To be called before the first restore.
+  // Discards the archives that killed agents have left on this computer. Call before the first restore.
   static void discardEarlierOutputs();
 
   AWSArchiveRetriever(const ArchivedBackupSet& set, CloudServices& services);
@@ -40,7 +40,7 @@ class AWSArchiveRetriever final : public ArchiveRetriever {
                         OpDelegate* opDelegate) override;
   void finish() override;
 
-  // What is gone by then, or was never announced, is requested once more.
+  // After this time, an archive that is gone again, or was never announced, is requested once more.
   std::chrono::nanoseconds repeatsRequestsAfter = std::chrono::hours(20);
 
  private:

@@ -105,7 +105,7 @@ TEST_F(VaultTest, RestoresThroughAllThatGoesWrong) {
   vaults.failing = {"bad"};
   vaults.notices = {"no notice", json::write({{"Message", "no notice"}}),
                     json::write({{"Message", {{"ArchiveId", "bad"}}}})};
-  server.fail({.on = "POST sqs.us-east-1.amazonaws.com/", .first = 4, .status = 400});  // the first look
+  server.fail({.on = "POST sqs.us-east-1.amazonaws.com/", .first = 4, .status = 400});  // the first look into the queue
   server.fail(
       {.on = "GET glacier.us-east-1.amazonaws.com/-/vaults/photos/jobs/pack-1/output", .every = 1, .status = 404});
 
@@ -139,7 +139,7 @@ TEST_F(VaultTest, AsksForAllWhenItMeetsAnArchiveAndEndsAtOnce) {
     const std::lock_guard lock(server.mutex);
     if (vaults.jobs["slow"]) break;
   }
-  std::this_thread::sleep_for(200ms);  // now it waits
+  std::this_thread::sleep_for(200ms);  // now the job waits
   const auto start = std::chrono::steady_clock::now();
   stopped->requestStop("enough");
   restoring.join();
@@ -224,7 +224,7 @@ class MotoTest : private MotoServer, public ArchiveTest {
   void SetUp() override {
     if (!isRunning) GTEST_SKIP() << "no moto_server";
   }
-  // What the system itself never asks for.
+  // Sends a request of a kind that the system itself never sends.
   std::string send(const std::string& host, CloudRequest request) {
     const auto reply = AWSService(host, location(), "secret", cloud_).send(std::move(request), nullptr);
     EXPECT_TRUE(reply) << reply.error().description();

@@ -22,7 +22,7 @@ class SQS final {
 
   Result<std::string> createQueue(const std::string& name, OpDelegate* opDelegate) const;  // answers its URL
   Result<std::string> queueArn(const std::string& queueURL, OpDelegate* opDelegate) const;
-  // Lets a topic send messages there.
+  // Lets a topic send messages to the queue.
   Result<> setSendMessagePermission(const std::string& queueURL, const std::string& queueArn,
                                     const std::string& sourceArn, OpDelegate* opDelegate) const;
   Result<std::vector<SQSMessage>> receiveMessages(const std::string& queueURL, int maxMessages,
