@@ -5,10 +5,10 @@
 
 namespace kiv {
 
-// One whose children are being converted.
+// A directory whose children are being converted.
 struct BackupRecordConverter::Directory {
   BlobKey key;
-  std::unique_ptr<const Kiv5Tree> tree;  // keeps its place
+  std::unique_ptr<const Kiv5Tree> tree;  // on the heap, so that `next` stays valid
   std::map<std::string, Kiv5Node>::const_iterator next;
   std::vector<Tree::Child> children;
 };
@@ -25,7 +25,7 @@ Result<BackupRecord> BackupRecordConverter::convert(BackupRecord record) {
   record.node = std::make_shared<const Node>(std::move(node));
   record.kiv5TreeBlobKey = nullptr;
   record.nodeTreeVersion = Tree::kCurrentVersion;
-  // The index may lack a record that can't be read now.
+  // Asks the storage location, because the index may lack a record that can't be read now.
   do record.creationDate = record.creationDate.value_or(Date()) + std::chrono::seconds(1);
   while (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), opDelegate)));
   LOG_INFO("saving conversion BackupRecord {}", record.relativePath());

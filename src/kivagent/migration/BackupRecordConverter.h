@@ -8,8 +8,8 @@
 
 namespace kiv {
 
-// Makes a whole record of one that only points to a backup of version 5, so that a run can compare files with it. Reads
-// and writes directories; the files' data stay where they are. Made for one record, on whose thread it works.
+// Turns a record that only points to a backup of version 5 into a whole one, so that a run can compare files with it.
+// Reads and writes directories; the files' data stay where they are. Each converter serves one record, on one thread.
 class BackupRecordConverter final {
  public:
   static constexpr std::string_view errorDomain = "BackupRecordConverterErrorDomain";
@@ -18,7 +18,7 @@ class BackupRecordConverter final {
     const StorageLocationFS& slfs;
     const StorageLocation& storageLocation;
     const KeySet& keySet;
-    BackupSetDB& index;  // it knows what the record points to
+    BackupSetDB& index;  // has the objects to which the record points
     BackupSetWriter& writer;
     Kiv5CacheJobManager& packIndexes;
     OpDelegate* opDelegate;
@@ -27,7 +27,7 @@ class BackupRecordConverter final {
       : environment_(environment), activityUUID_(std::move(activityUUID)) {}
 
   // Stores the new record, one second newer, beside the old one.
-  Result<BackupRecord> convert(BackupRecord record);  // with its errors
+  Result<BackupRecord> convert(BackupRecord record);  // read with its errors
 
  private:
   struct Directory;

@@ -10,7 +10,7 @@
 namespace kiv {
 namespace {
 
-// file://COMPUTER/PATH
+// Takes the path out of file://COMPUTER/PATH.
 std::optional<std::string> pathOfLocation(std::string_view location) {
   constexpr std::string_view kHost = "://";
   const size_t host = location.find(kHost);
@@ -20,7 +20,7 @@ std::optional<std::string> pathOfLocation(std::string_view location) {
   return std::string(location.substr(path));
 }
 
-// As records have it.
+// The commit's date in whole seconds, as records have it.
 Date creationDate(const Kiv5Commit& commit) {
   return dateFromSeconds(static_cast<double>(wholeSecondsSince1970(commit.creationDate.value_or(Date()))));
 }
@@ -39,8 +39,8 @@ std::optional<std::string> bucketXML(const Kiv5Commit& commit) {
 struct CommitMigrator::Folder {
   const Kiv5Bucket& bucket;
   std::unique_ptr<Kiv5Repo> repo;
-  std::optional<std::map<std::string, Kiv5Commit>> allCommits;  // by name; since the chain broke
-  std::set<std::string> seen;                                   // what is stored may lie, and lead round in circles
+  std::optional<std::map<std::string, Kiv5Commit>> allCommits;  // by name; only read when the chain is broken
+  std::set<std::string> seen;                                   // commits by name: a damaged chain may be a circle
   std::set<Date> dates;                                         // records of one second would have one path
 };
 
@@ -106,7 +106,7 @@ Result<> CommitMigrator::migrateCommits(Folder& folder) {
     TRY(shouldContinue(job.opDelegate));
     auto commit = key && folder.seen.insert(key->sha1).second ? TRY(readCommit(folder, *key)) : std::nullopt;
     if (!commit) {
-      // Only this one is lost, not what came before it.
+      // Only this commit is lost, not the ones before it.
       key = TRY(newestOtherCommit(folder));
       if (!key) return {};
       continue;
@@ -120,8 +120,8 @@ Result<> CommitMigrator::migrateCommits(Folder& folder) {
   }
 }
 
-// None when it is lost: no pack has it, or it is damaged. What can't be read now is an error, since what gets no record
-// will never have one, and clean-up removes its data.
+// Gives none when the commit is lost: no pack has it, or it is damaged. A commit that can't be read now is an error:
+// without a record now it would never get one, and clean-up would remove its data.
 Result<std::optional<Kiv5Commit>> CommitMigrator::readCommit(Folder& folder, const BlobKey& key) {
   const MigrationJob& job = migration_.job();
   const auto read = [&] { return folder.repo->commitWithBlobKey(key, buffers_, job.opDelegate); };
@@ -133,7 +133,7 @@ Result<std::optional<Kiv5Commit>> CommitMigrator::readCommit(Folder& folder, con
     }
     if (commit) return commit;
     if (StorageLocationFS::couldNotRead(commit.error())) {
-      // A pack that was cut short lacks the place, but can be read as a whole.
+      // If the pack was cut short, it can still be read as a whole, and the commit is lost. Otherwise this fails, too.
       const BlobLoc place = TRY(folder.repo->treeBlobLoc(key));
       TRY(job.slfs.contentsOfFileAtRelativePath(*place.relativePath, nullptr, job.opDelegate));
     }
@@ -152,7 +152,7 @@ Result<> CommitMigrator::readAllCommits(Folder& folder) {
   const MigrationJob& job = migration_.job();
   auto commits =
       TRY(readAllKiv5Commits(job.slfs, job.plan.planUUID, folder.bucket.bucketUUID, *job.decryptor, job.opDelegate));
-  // On a disk that was pulled out nothing is found either.
+  // Nothing is found on a disk that was pulled out, either. That must not count as a loss.
   const auto items =
       TRY(job.slfs.itemsByNameInDirectoryWithRelativePath(migration_.paths().directory(), job.opDelegate));
   if (!items.contains("buckets")) return fail(errorDomain, -1, "the backup set is out of reach");
@@ -160,7 +160,7 @@ Result<> CommitMigrator::readAllCommits(Folder& folder) {
   return {};
 }
 
-// Version 5 wrote commits anew when it thinned them out: of one date, one is enough.
+// Version 5 wrote commits anew when it thinned them out, so one commit of each date is enough.
 Result<std::optional<BlobKey>> CommitMigrator::newestOtherCommit(Folder& folder) {
   if (!folder.allCommits) TRY(readAllCommits(folder));
   std::optional<BlobKey> newest;
@@ -169,7 +169,7 @@ Result<std::optional<BlobKey>> CommitMigrator::newestOtherCommit(Folder& folder)
     const Date date = creationDate(commit);
     if (folder.seen.contains(name) || folder.dates.contains(date) || (newestDate && date <= *newestDate)) continue;
     BlobKey key{.sha1 = name};
-    if (!folder.repo->treeBlobLoc(key)) continue;  // damage has changed its name
+    if (!folder.repo->treeBlobLoc(key)) continue;  // damage has changed the commit's name
     newest = std::move(key);
     newestDate = date;
   }

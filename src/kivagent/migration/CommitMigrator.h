@@ -8,8 +8,8 @@
 namespace kiv {
 
 // Migrates a backup set of version 5 that a plan has taken over: its key set is there already, in a file of today's
-// form. Each commit becomes a record that names the commit's tree, and each bucket a folder of the same UUID. One whose
-// commits can't all be read now is an error of the job, and left to the next migration.
+// form. Each commit becomes a record that names the commit's tree, and each bucket a folder of the same UUID. A bucket
+// whose commits can't all be read now is an error of the job, and left to the next migration.
 class CommitMigrator final {
  public:
   static constexpr std::string_view errorDomain = "CommitMigratorErrorDomain";

@@ -11,7 +11,7 @@
 namespace kiv {
 
 // Remembers which directories of version 5 a job has converted: their nodes, by the names of their trees. Begins empty,
-// and its file goes with it.
+// and deletes its file at the end.
 //
 //   {application support}/cache.noindex/kiv5import/kiv5import{activity}.db
 class Kiv5ImportDB final {
@@ -22,7 +22,7 @@ class Kiv5ImportDB final {
   ~Kiv5ImportDB();
 
   Result<std::optional<Node>> nodeForKiv5TreeBlobKey(const BlobKey& key);
-  // Once for each key.
+  // Call only once for each key.
   Result<> insertNode(const Node& node, const BlobKey& key);
 
  private:

@@ -55,7 +55,7 @@ void Migration::writeRecordCount() {
 
 // --- The end ---
 
-// A directory that doesn't exist counts as an empty one, so all are named that some storage location may have.
+// Names all directories that some storage location may have: a directory that doesn't exist counts as an empty one.
 Json Migration::backupFolders(const std::string& storageClass) const {
   Json folders = paths_.newBackupFolders();
   const auto add = [&](std::string_view storageClass, std::string directory) {
@@ -89,7 +89,8 @@ Result<> Migration::finish(const std::string& storageClass, const std::string& i
   return waitForListing(lastPathComponent(paths_.backupFoldersJSON()));
 }
 
-// Some storage locations take a moment to list new files. Whoever misses this one would put an empty one in its place.
+// Some storage locations take a moment to list new files. A run that missed backupfolders.json would replace it by an
+// empty one.
 Result<> Migration::waitForListing(const std::string& name) {
   for (int tries = 1;; ++tries) {
     const auto items = TRY(job_.slfs.itemsByNameInDirectoryWithRelativePath(paths_.directory(), job_.opDelegate));

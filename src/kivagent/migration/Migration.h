@@ -23,10 +23,10 @@ struct MigrationJob {
   const Encryptor* encryptor;  // null, like the next, for a set that is not encrypted
   const Decryptor* decryptor;
   ActivityLogger& log;
-  std::function<void(const Error&)> errorOccurred;  // that doesn't end the migration
+  std::function<void(const Error&)> errorOccurred;  // for errors that don't end the migration
   OpDelegate* opDelegate;
   int64_t iterationsBetweenSleeps = 0;               // 0: it never sleeps
-  std::function<void(uint64_t items)> didProcess{};  // so many until now
+  std::function<void(uint64_t items)> didProcess{};  // called with the number of items so far
 };
 
 // Gives a backup set of an earlier version what it lacks to be one of today. The old data stay where they are, and the
@@ -34,10 +34,10 @@ struct MigrationJob {
 //
 //   /{plan}/backupfolders/{folder}/backupfolder.json
 //   /{plan}/backupfolders/{folder}/backuprecords/...    one for each old backup
-//   /{plan}/backupfolders.json                          last: a set that has none is migrated again
+// written last: a set without it is migrated again
 //
-// A migration may end at any moment. The next one writes what is still missing. It may also leave out folders, and say
-// so in the last file. Made for one, on whose thread it works.
+// A migration may end at any moment: the next one writes what is still missing. It may also leave out folders, which
+// backupfolders.json then names. Each object serves one migration, on one thread.
 class Migration final {
  public:
   explicit Migration(MigrationJob job) : job_(std::move(job)), paths_(job_.plan.planUUID) {}
@@ -47,13 +47,13 @@ class Migration final {
   uint64_t recordCount() const { return recordCount_; }
 
   Result<> storeFolderInfo(const BackupFolderInfo& info);
-  // Unless it is there.
+  // Stores the record unless it is there already.
   Result<> storeRecord(const BackupRecord& record);
-  // Tells how many items are done, and lets others have the processor for a moment if it is time for that.
+  // Reports how many items are done, and sleeps for a moment now and then, so that others get the processor.
   void didProcess(uint64_t items) const;
-  // Those that the last migration left out; nothing when none has got to its end.
+  // The folders that the last migration left out; nothing when no migration has got to its end.
   Result<std::optional<std::set<std::string>>> unfinishedFolders() const;
-  // The class is that of the set's old standalone objects.
+  // Writes backupfolders.json. The storage class is that of the set's old standalone objects.
   Result<> finish(const std::string& storageClass, const std::string& importedFrom,
                   const std::set<std::string>& unfinishedFolders = {});
 
@@ -65,7 +65,7 @@ class Migration final {
 
   const MigrationJob job_;
   const BackupSetPaths paths_;
-  std::map<std::string, std::set<std::string>> storedRecords_;  // those of each folder, as listed before the first one
+  std::map<std::string, std::set<std::string>> storedRecords_;  // by folder, as listed before the first was stored
   uint64_t recordCount_ = 0;
 };
 

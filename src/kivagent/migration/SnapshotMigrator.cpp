@@ -14,7 +14,7 @@ Result<> SnapshotMigrator::migrate() {
   const std::string storageClass = TRY(blobStorageClass());
   TRY(readFolders());
   const auto list = TRY(SnapshotList::read(job.slfs, job.plan.planUUID, job.decryptor, 0, job.opDelegate));
-  // What gets no record will never have one, and clean-up removes its data.
+  // A backup that gets no record now will never have one, and clean-up removes its data.
   for (const auto& [path, error] : list.damaged())
     job.errorOccurred(Error(errorDomain, -1, fmt::format("Kiv 6 backup {} is lost: {}", path, error.description())));
   uint64_t count = 0;
@@ -38,7 +38,7 @@ Result<std::string> SnapshotMigrator::blobStorageClass() const {
   return *std::move(storageClass);
 }
 
-// Those that an earlier attempt has made: the new records belong to them.
+// Reads the folders that an earlier attempt has made: the new records belong to them.
 Result<> SnapshotMigrator::readFolders() {
   const MigrationJob& job = migration_.job();
   const auto uuids =
@@ -75,7 +75,7 @@ Result<> SnapshotMigrator::migrateSnapshot(const Snapshot& snapshot, const std::
       folder = folderUUIDsByDiskIdentifier_.emplace(diskIdentifier, info.uuid).first;
     }
     BackupRecord record = snapshot.backupRecord(volume, folder->second, storageClass);
-    record.backupPlanUUID = migration_.job().plan.planUUID;  // the file is in this set, whatever it says
+    record.backupPlanUUID = migration_.job().plan.planUUID;  // the set in which it lies, whatever plan it names
     TRY(migration_.storeRecord(record));
   }
   return {};
