@@ -82,7 +82,7 @@ Cost runOurs(TestRuns& runs) {
   return result;
 }
 
-// Each folder to where it lies below the target, as restic does it.
+// Restores each folder to its own path below the target, as restic does.
 void restoreOurs(TestRuns& runs, const std::string& target) {
   TestJobHost host;
   RecordsInUse recordsInUse;
@@ -121,7 +121,7 @@ void print(const char* title, const Cost& theirs, const Cost& ours) {
   std::fflush(stdout);  // deleting the files at the end may take longer than all the rest
 }
 
-// The repository of restic there.
+// Puts both repositories on the server, and returns the address of restic's.
 std::string moveToS3(TestRuns& runs, const std::string& url, CloudServices& services) {
   const auto variable = [](const char* name) { return stringWithEnvironmentValue(name).value_or(""); };
   const std::string bucket = fmt::format("backup-vs-{}", wholeSecondsSince1970(now()));
@@ -166,7 +166,8 @@ void compare(const std::string& url, const std::vector<std::string>& folders) {
   std::vector<std::string> read{"sh", "-c", "tar --create \"$@\" 2>/dev/null | wc --bytes", "sh"};
   for (auto* command : {&backup, &read}) command->insert(command->end(), folders.begin(), folders.end());
 
-  // Nobody shall pay for being the first to read. restic goes first, because a child inherits our peak memory.
+  // The folders are read once before, so that neither program pays for being the first. restic goes first, because a
+  // child inherits our peak memory.
   runProgram(read);
   runProgram({"restic", "init", "--quiet"});
   const Cost theirFirst = runProgram(backup), theirSecond = runProgram(backup);

@@ -26,7 +26,7 @@ T must(Result<T> result) {
   std::exit(1);
 }
 
-// As random as a digest.
+// An identifier as random as a digest.
 std::string identifier(uint64_t number) {
   std::string text;
   for (int part = 0; part < 4; ++part) {
@@ -78,7 +78,7 @@ class Index {
 
   void check() { must(checkIntegrity(*db_, {})); }
 
-  // Into packs that fill up and are stored, as a backup does.
+  // Records a blob in packs that fill up and are stored, as a backup does.
   BlobLoc record() {
     if (next_ % kBlobsInPack == 0) {
       commitPack();
@@ -99,7 +99,7 @@ class Index {
     pack_ = 0;
   }
 
-  // A directory of new files, each looked up first.
+  // Records a directory of new files, each looked up first.
   void recordDirectory(int files) {
     if (!treePack_) {
       treePackPath_ = packPath(0);
@@ -151,7 +151,7 @@ void lookUp(benchmark::State& state) {
 }
 BENCHMARK(lookUp)->UseRealTime()->Iterations(500'000);
 
-// What a run waits before it removes anything.
+// Measures the check for which a run waits before it removes anything.
 void check(benchmark::State& state) {
   auto& index = theIndex();
   for (auto _ : state) index.check();

@@ -47,7 +47,7 @@ class ForgetfulItemFS final : public ItemFS {
   Result<> removeDirectoryAtPath(const std::string&, OpDelegate*) override { return {}; }
 };
 
-// Compresses to about two thirds, as mixed files do.
+// The bytes compress to about two thirds, as mixed files do.
 Bytes fileOfLength(size_t length) {
   std::mt19937_64 random(1);
   Bytes bytes(length);

@@ -170,7 +170,7 @@ BENCHMARK(kivPremium)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(1);
 
 // --- Large objects, and a service that answers at once ---
 
-// Eight threads, each with an object of its own. `makeStore` gives what stores it once.
+// Eight threads each store an object of their own. `makeStore` returns the function that stores it once.
 template <class MakeStore>
 void storeLarge(benchmark::State& state, MakeStore makeStore) {
   constexpr int kRounds = 20;
@@ -207,7 +207,7 @@ void largeByKivPremium(benchmark::State& state) {
 }
 BENCHMARK(largeByKivPremium)->UseManualTime()->Unit(benchmark::kSecond)->Iterations(5);
 
-// The same requests, made beforehand.
+// Sends the same requests as largeByKivPremium, made beforehand.
 void largeInPlainPosts(benchmark::State& state) {
   storeLarge(state, [](CloudServices& services, const Bytes& object) {
     const std::string hash = MD5Hash::hashDataBase64Encode(object);
