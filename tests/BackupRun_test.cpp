@@ -38,7 +38,7 @@ std::string noise(size_t length) {
   return text;
 }
 
-// A bit of everything; answers the number of files and links.
+// Makes a bit of everything, and returns the number of files and links.
 size_t makeTree(const std::string& source) {
   write(source + "/small", "contents");
   write(source + "/empty", "");
@@ -73,7 +73,7 @@ TEST(BackupRun, StoresATreeOnce) {
   EXPECT_EQ(first.countOfFiles, files + 1);
   EXPECT_GT(first.countOfBytesUploaded, 45'300'000u);  // the noise
 
-  // What was never stored goes, which changes only its directory.
+  // The pipe was never stored, so that its removal changes only its directory.
   fs::remove(runs.source() + "/a/pipe");
   const Activity second = runs.run();
   expectClean(second, runs);
@@ -103,7 +103,7 @@ TEST(BackupRun, FollowsChanges) {
   EXPECT_EQ(activity.countOfFilesUploaded, 3u);
   EXPECT_EQ(runs.check(), "");
 
-  // Another file of the same size and time.
+  // Another file of the same size and time takes the place of "small2".
   const auto time = fs::last_write_time(runs.source() + "/small2");
   write(runs.source() + "/new", "old");
   fs::last_write_time(runs.source() + "/new", time);
@@ -135,7 +135,7 @@ TEST(BackupRun, IsEncrypted) {
   TestRuns runs("geheim");
   makeTree(runs.source());
   fs::remove(runs.source() + "/a/pipe");
-  // Checkpoints fall into the large file.
+  // Checkpoints come while the large file is being stored.
   const auto runner = runs.makeRun(RunRequest::kBackup, std::chrono::milliseconds(5));
   runner->start();
   expectClean(runs.waitForEnd(), runs);
@@ -168,7 +168,7 @@ TEST(BackupRun, ReportsWhatItCantStore) {
   EXPECT_THAT(runs.records(), SizeIs(2));
 }
 
-// An ordinary user may not read everything; root can do without its rights for a while.
+// An ordinary user may not read everything. When root runs the tests, it does without its rights for a while.
 class OrdinaryUser {
  public:
   explicit OrdinaryUser(std::initializer_list<fs::path> own) {
@@ -280,7 +280,7 @@ TEST(BackupRun, StoresAFolderThatIsAFile) {
   EXPECT_THAT(textOf(log), testing::HasSubstr("source is a link; what it leads to is not backed up"));
 }
 
-// Whatever was read while a file changed, the next run sees that it is old.
+// When a run has read a file that was changing, the next run notices and reads it again.
 TEST(BackupRun, ReadsFilesThatChange) {
   TestRuns runs;
   const auto change = [&](size_t i) {
@@ -299,7 +299,7 @@ TEST(BackupRun, ReadsFilesThatChange) {
   EXPECT_EQ(runs.check(), "");
 }
 
-// Real files, about which a test has its say.
+// Lets a test change what a run sees of real files, and act at the moments when it reads them.
 struct Script {
   std::function<void(const std::string& name, FileStatus&)> listed = [](auto&, auto&) {};
   std::function<void(const std::string& path)> open = [](auto&) {};  // before a file is opened
@@ -385,7 +385,7 @@ TEST(BackupRun, HasAChoiceAboutFilesInTheCloud) {
   }
 }
 
-// All that a helper which noted its input was asked to evict.
+// The paths that a helper was asked to evict, from the input that it has noted.
 std::vector<std::string> evictedPaths(const std::string& input) {
   std::ifstream file(input);
   const std::string text{std::istreambuf_iterator(file), {}};
@@ -403,7 +403,7 @@ TEST(BackupRun, GivesBackTheSpaceOfFilesFromTheCloud) {
   for (const char* path : {"/cloud/cloud/cloud", "/cloud/file", "/cloud file", "/a/b/cloud", "/a/file"})
     write(source + path, path);
   fs::create_symlink("no file", source + "/cloud lost");
-  // The run is not over before the slow program has answered.
+  // The helper is slow: the run must not end before it has answered.
   write(helper, fmt::format("#!/bin/sh\ntee '{0}.input' | (sleep 0.3; '{1}/bin/kivevicter'; echo >'{0}.ended')", helper,
                             fs::path(*ExePath::pathOfExe()).parent_path().string()));
   fs::permissions(helper, fs::perms::owner_all);
@@ -411,7 +411,7 @@ TEST(BackupRun, GivesBackTheSpaceOfFilesFromTheCloud) {
 
   const Script script{.listed = [&](auto& name, FileStatus& status) {
     if (name.starts_with("cloud")) status.flags |= FileStatus::kDataless;
-    if (name == "cloud lost") status.mode = S_IFREG;  // which can't be opened as one
+    if (name == "cloud lost") status.mode = S_IFREG;  // a link that looks like a file, and can't be opened as one
   }};
   runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
   runs.plan.datalessFilesOption = 2;
@@ -532,7 +532,7 @@ TEST(BackupRun, FindsDirectoriesUnderTheirNewNames) {
     TestRuns runs;
     for (const char* name : {"/a/inner/file", "/b/file"}) write(runs.source() + name, name);
     const Script script{.open = [&](const std::string& path) {
-      if (path == "/b/file") fs::rename(runs.source() + "/a", runs.source() + "/c");  // the last one comes first
+      if (path == "/b/file") fs::rename(runs.source() + "/a", runs.source() + "/c");  // /b is read before /a
     }};
     runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
     runs.plan.threadCount = 1;

@@ -18,7 +18,7 @@ constexpr std::chrono::milliseconds kFirstCheckpoint{1};
 
 class InterruptedRun : public testing::Test {
  protected:
-  // New contents for small and large packs.
+  // Writes new contents for small and large packs.
   void changeSource(TestRuns& runs) {
     ++version_;
     for (const char* directory : {"a", "b/c"}) {
@@ -40,7 +40,7 @@ class InterruptedRun : public testing::Test {
     int end = 0;
     for (bool wasInterrupted = true; wasInterrupted; ++end) {
       SCOPED_TRACE(end);
-      // The keys come first of all. Later on they would only cost time.
+      // Only the first moments concern the keys. Later on, encryption would only cost time.
       const std::string password = end < 6 ? "geheim" : "";
       TestRuns runs(password);
       wasInterrupted = false;
@@ -112,7 +112,7 @@ TEST_F(InterruptedRun, Paused) {
     EXPECT_EQ(activity.errorCount, 0u);
     resuming.request_stop();
     resuming.join();
-    EXPECT_GT(pauses, 0);  // several moments may fall into one
+    EXPECT_GT(pauses, 0);  // several moments may fall into one pause
     runs.moment = nullptr;
     EXPECT_EQ(runs.check(), "");
   }

@@ -53,7 +53,7 @@ class Kiv5Index : public Kiv5Set, private BackupSetDBSearchDelegate {
     return found_;
   }
 
-  // By what the index knows of it.
+  // The content of a file, read at the places that the index knows.
   std::string indexedContent(const std::vector<BlobKey>& keys) {
     std::string content;
     BlobLocReader reader(slfs_, computer_, decryptor_.get());
@@ -81,7 +81,7 @@ class Kiv5Index : public Kiv5Set, private BackupSetDBSearchDelegate {
     return content;
   }
 
-  // What clean-up would.
+  // Removes the files that clean-up would remove.
   void removeUnreferencedFiles() {
     ASSERT_TRUE(index_->deleteUnreferencedPackedBlobs());
     for (const bool arePacks : {true, false}) {
@@ -158,7 +158,7 @@ TEST_F(Kiv5Index, LostPacksCostNoMoreThanTheirTrees) {
   const fs::path pack = packOfRoot(first);
   ASSERT_NE(pack, packOfRoot(second));
 
-  // Damaged: nobody knows what was in it, and clean-up must wait.
+  // The pack is damaged: nobody knows what was in it, and clean-up must wait.
   const Bytes whole = contentsOfFile(pack).value();
   fs::remove_all(fs::path(KivAgentConstants::shared().applicationSupportDir) / "cache.noindex");
   fs::resize_file(pack, 20);

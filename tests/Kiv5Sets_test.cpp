@@ -13,7 +13,7 @@
 namespace kiv {
 namespace {
 
-// Each is a set, with a backup for each part between the bars.
+// Each text makes a set, with a backup for each part between the bars.
 class Kiv5Sets : public Kiv5Set, public testing::WithParamInterface<const char*> {};
 INSTANTIATE_TEST_SUITE_P(
     , Kiv5Sets,
@@ -84,7 +84,7 @@ TEST_F(Kiv5Set, DamagedPackHidesOnlyWhatItLacks) {
   EXPECT_GE(found, 1);
 }
 
-// Nothing tells damage before it is read: this encryption is not authenticated, and nothing here is compressed.
+// Damage shows only when data is read: this encryption is not authenticated, and nothing here is compressed.
 TEST_F(Kiv5Set, DamagedFilesCrashNoRestore) {
   const Json made = backUp("--keys 0 --compression 0 --packed 1000 --piece 50000");
   RecordsInUse recordsInUse;
@@ -143,7 +143,7 @@ TEST_F(Kiv5Set, BecomesTreesOfToday) {
   const auto small = tree.childNodeWithName("small");
   EXPECT_EQ(small->mac_st_uid, 70000);
   EXPECT_EQ(small->itemSize, 3000);
-  // Its blob is a file: only the storage location knows how long.
+  // The blob is a file by itself: only the storage location knows its length.
   const BlobLoc likely = small->dataBlobLocs.at(0);
   EXPECT_FALSE(likely.isPacked);
   EXPECT_EQ(textOf(repo->readBlob(blobKeyOfKiv5BlobLoc(likely), buffers_, nullptr, nullptr).value()),
@@ -162,7 +162,7 @@ TEST_F(Kiv5Set, BecomesTreesOfToday) {
 
 TEST_F(Kiv5Set, OnlyTheRightPasswordOpensIt) {
   Json made = backUp("--keys 0");
-  const auto wrong = openKeySet("wrong").value();  // nothing tells it yet
+  const auto wrong = openKeySet("wrong").value();  // nothing shows yet that it is wrong
   const auto repo = open(made);
   const auto head = repo->headBlobKey(nullptr).value().value();
   EXPECT_EQ(
@@ -175,7 +175,7 @@ TEST_F(Kiv5Set, OnlyTheRightPasswordOpensIt) {
   keySet_.reset();
   EXPECT_EQ(files(*open(made)), sourceFiles());
 
-  // A plan has taken it over, and then got another password.
+  // A plan has taken the set over, and then got another password.
   backUp("--keys 2 --head none --migrated whole");
   const std::string path = location_ / computer_ / "encryptedkeyset.dat";
   KeySet changed = KeySet::openWithPassword(contentsOfFile(path).value(), "pässword").value();
@@ -226,7 +226,7 @@ TEST_F(Kiv5Set, JobsAreSharedAndEndedByTheirOwners) {
   EXPECT_EQ(cacheIndexes(bucket, &soon).error().code(), -7);
   EXPECT_EQ(manager_.status(trees).value()["finished"], false);
 
-  // A client ends its job while somebody else waits for the same indexes.
+  // A client ends its job while another thread waits for the same indexes.
   auto waiting = std::async([&] { return cacheIndexes(bucket); });
   std::this_thread::sleep_for(10ms);
   manager_.cancelJob(trees);

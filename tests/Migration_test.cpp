@@ -22,7 +22,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// Hears of what is read, and may refuse it.
+// Asks before each read, which the answer may refuse.
 class RefusingItemFS final : public WatchedItemFS {
  public:
   using Ask = std::function<Result<>(const std::string& path)>;
@@ -67,7 +67,7 @@ class Migration : public testing::Test {
     EXPECT_EQ(task.exitCode(), 0) << textOf(task.stderrData());
     return json::parse(task.stdoutData()).value_or(Json());
   }
-  // The same with version 5. The plan has taken the set over, but nothing is migrated yet.
+  // Adds a backup of version 5. The plan has taken the set over, but nothing is migrated yet.
   void backUpWithVersion5(const std::string& options = {}) {
     const Json made = backUp("kiv5", "--password p --migrated whole " + options);
     fs::remove_all(runs_.setDirectory() + "/backupfolders");
@@ -96,7 +96,7 @@ class Migration : public testing::Test {
     }
     return records;
   }
-  // Seconds since 1970, and the name of the tree.
+  // The names of the commits' trees, by date in seconds since 1970.
   using Commits = std::map<int64_t, std::string>;
   Commits pointers() const {
     Commits pointers;
@@ -171,7 +171,7 @@ TEST_F(Migration, LosesOnlyBackupsThatAreGone) {
   commits_ = before;
   backUpWithVersion5("--backups 2");
 
-  // The line breaks after some commits, and the next run goes on.
+  // The connection breaks after some commits, and the next run goes on.
   const auto open = runs_.registry.provider("folder")->open;
   runs_.registry.add("folder", [&](ItemFSRequest& request) {
     auto opened = open(request);
@@ -196,13 +196,13 @@ TEST_F(Migration, LeavesOutDamage) {
   const fs::path pack = treePacks().at(0);
   commits_.clear();
   backUpWithVersion5("--backups 2");
-  fs::resize_file(pack, fs::file_size(pack) - 10);  // its end is a commit
+  fs::resize_file(pack, fs::file_size(pack) - 10);  // the pack ends with a commit
   runs_.run();
   EXPECT_TRUE(isMigrated());
   EXPECT_EQ(pointers(), commits_);
 }
 
-// They may come from an installation of version 5.
+// Copies of indexes on this computer may come from an installation of version 5.
 TEST_F(Migration, TrustsNoOldCopyOfAnIndex) {
   backUpWithVersion5("--backups 3");
   expectCleanRun();
@@ -220,7 +220,7 @@ TEST_F(Migration, TrustsNoOldCopyOfAnIndex) {
   EXPECT_EQ(countOfUnreadableRecords(), 0u);
 }
 
-// Directories and files come from the old data. Only what has changed is stored.
+// Unchanged directories and files are taken from the old data. Only what has changed is stored.
 TEST_F(Migration, StoresNothingAgain) {
   for (const char* options : {"", "--keys 2 --packed 1000 --tree 19", "--keys 1 --objects objects2/1 --packed 0",
                               "--keys 0 --compression 1 --packed 0 --piece 100000"}) {
@@ -229,7 +229,7 @@ TEST_F(Migration, StoresNothingAgain) {
     backUpWithVersion5(options);
     expectCleanRun();
     const auto after = runs_.records();
-    EXPECT_THAT(after, SizeIs(3));  // as it was, whole, and with the plan
+    EXPECT_THAT(after, SizeIs(3));  // the migrated one, the same converted, and the new one
     expectCleanRun();
     EXPECT_EQ(runs_.records(), after);
     EXPECT_FALSE(fs::exists(runs_.setDirectory() + "/blobpacks"));
@@ -274,7 +274,7 @@ TEST_F(Migration, GoesOnAfterKills) {
   EXPECT_EQ(pointers(), commits_);
 }
 
-// Also when the index has to be made anew, and from then on by nothing but what is stored.
+// This must also hold when the index is made anew, and then knows only what is stored.
 TEST_F(Migration, RemovesOnlyWhatNoRecordNeeds) {
   write("old", std::string(200'000, 'o'));
   backUpWithVersion5("--date 1600000000 --packed 1000 --compression 0");
@@ -332,7 +332,7 @@ TEST_F(Migration, GivesEachVolumeOfASnapshotARecord) {
 
 // --- Damage ---
 
-// Two backups that share nothing, and each of their files damaged in turn.
+// Damages each file of a set in turn. Its two backups share nothing.
 class DamagedSets : public Migration, public testing::WithParamInterface<const char*> {
  protected:
   enum Damage { cutShort, zeros, flippedBit, missing, unreadableForAWhile };
@@ -350,7 +350,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
                            std::to_string(kFirstDate + i));
       else
         backUp("kiv60", "--password p --packed 50000 --date " + std::to_string(kFirstDate + i));
-      // Those beside the directories belong to today's sets as well.
+      // Files at the top of the set are not damaged: today's sets have them as well.
       for (const auto& [path, content] : files())
         if (!before.contains(path) && path.contains('/') && !path.starts_with("keyset_history") && !content.empty())
           ownerOfFile_[path] = i;
@@ -360,7 +360,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
   }
   ~DamagedSets() override { fs::remove_all(whole_); }
 
-  // Of the set, by relative path.
+  // The files of the set, by relative path.
   std::map<std::string, Bytes> files() const {
     std::map<std::string, Bytes> files;
     if (!fs::exists(runs_.setDirectory())) return files;
@@ -369,7 +369,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
         files[entry.path().lexically_relative(runs_.setDirectory())] = contentsOfFile(entry.path()).value();
     return files;
   }
-  // What only its own backup needs, which nothing else can replace.
+  // Whether the file has data that only its own backup needs, and that nothing else can replace.
   static bool isDataOfBackup(std::string_view path) {
     return path.ends_with(".pack") || path.ends_with(".snapshot") || path.contains("objects/") ||
            path.contains("blobs/");
@@ -390,7 +390,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
     else
       std::ofstream(file) << textOf(content);
   }
-  // The one file, as long as it has a name.
+  // Refuses to read the file of this name, for as long as this storage provider is registered.
   void refuseToRead(const std::string& name) {
     const auto open = runs_.registry.provider("folder")->open;
     runs_.registry.add("folder", [=](ItemFSRequest& request) {
@@ -403,7 +403,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
     });
   }
 
-  // The contents of the one file that differs, by date.
+  // The contents of the one file that differs between the backups, by date.
   std::map<int64_t, std::string> restoredBackups() {
     std::map<int64_t, std::string> restored;
     RecordsInUse recordsInUse;

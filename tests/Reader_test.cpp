@@ -19,7 +19,7 @@ using testing::UnorderedElementsAre;
 
 constexpr uid_t kNobody = 65534;
 
-// A place that its user can reach, with a copy of the program.
+// A directory that the volumes' user can reach, with a copy of the program.
 class Reader : public testing::Test {
  protected:
   Reader() {
@@ -63,7 +63,7 @@ TEST_F(Reader, AnswersWhatItIsAsked) {
   Bytes buffer(700'000);
   while (const size_t length = reader.read(file, buffer).value()) read.append(textOf(buffer).substr(0, length));
   EXPECT_EQ(read, content);
-  // What is missing, or no file, is no reason to start again.
+  // A missing file, or an item that is no file, doesn't make the program start again.
   EXPECT_TRUE(reader.lstat(files_ + "/none").error().isNotFound());
   EXPECT_FALSE(reader.openPath(files_ + "/pipe"));
   EXPECT_EQ(reader.read(file, buffer).value(), 0u);

@@ -36,7 +36,7 @@ std::map<std::string, uint64_t> objects(const fs::path& set) {
   return lengths;
 }
 
-// Loads the set in the location's folder, and expects the index to know of every object why it is there.
+// Loads the set in the location's folder, and expects the index to know for each object what needs it.
 void rebuild(const std::string& location, const std::string& indexDirectory, int64_t dbId,
              const std::string& password = {}) {
   const StorageLocationFS slfs({std::make_unique<LocalItemFS>(), location, false, false}, Provider::ofType("folder"),

@@ -103,7 +103,7 @@ TEST_F(RestoreSet, GivesBackWhatWasBackedUp) {
     fs::remove_all(set_);
     fs::remove_all(root_ + "/restored");
     python(fmt::format("write {} {}{}", set_, source_, option));
-    for (const bool again : {false, true}) {  // over itself
+    for (const bool again : {false, true}) {  // the second time over the first
       auto request = this->request(password);
       ASSERT_TRUE(request) << request.error().description();
       request->overwriteExistingFiles = again;

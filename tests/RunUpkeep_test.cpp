@@ -30,7 +30,7 @@ class RunUpkeep : public testing::Test {
     for (const ActivityError& error : runs_.errors) ADD_FAILURE() << error.errorMessage.value_or("an error");
     EXPECT_EQ(runs_.check(), "");
   }
-  // As a client does, at any time.
+  // Deletes the oldest record, as a client may at any time.
   void deleteOldestRecord() const {
     const std::string record = std::ranges::min(runs_.records());
     fs::remove(record);
@@ -52,7 +52,7 @@ TEST_F(RunUpkeep, RebuildsTheIndex) {
   expectCleanRun();
   EXPECT_EQ(lasts().lastDBRebuildReason, "notLoaded");
   EXPECT_FALSE(lasts().lastDBRebuildDBFileExisted);
-  EXPECT_EQ(runs_.records(), records);  // it knew them again
+  EXPECT_EQ(runs_.records(), records);  // the new index knows them
 
   expectCleanRun(RunRequest::kValidate);
   EXPECT_EQ(lasts().lastDBRebuildReason, "backUpAndValidate");
@@ -171,7 +171,7 @@ TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {
   EXPECT_EQ(runs_.run().errorCount, 0u);
   EXPECT_THAT(runs_.records(), SizeIs(2));
 
-  // A new index does without it as well, and so does retention.
+  // A new index does without the damaged record as well, and so does retention.
   fs::remove_all(indexDirectory());
   runs_.plan.retainAll = false;
   write("new");
@@ -180,7 +180,7 @@ TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {
   EXPECT_EQ(lasts().lastRetentionOutcome, "applied");
 }
 
-// Says once that everything changed, when it is told to.
+// Reports once that everything has changed, whenever a test sets `changed`.
 struct ToldEvents final : FileSystemEvents {
   explicit ToldEvents(std::atomic<bool>& changed) : changed(changed) {}
   FileSystemChanges read() override {
@@ -194,7 +194,7 @@ struct ToldEvents final : FileSystemEvents {
   std::atomic<bool>& changed;
 };
 
-// What changed between the last two records is then in none.
+// When the newest record has vanished, no record has what changed before it.
 TEST_F(RunUpkeep, ReadsAgainWhatOnlyAVanishedRecordHad) {
   for (const auto mode : {RunRequest::kCleanupOnly, RunRequest::kRetentionOnly}) {
     std::atomic<bool> changed = false;

@@ -55,7 +55,7 @@ TEST(Search, FindsFilesInEveryBackupOfEveryPlan) {
   for (int i = 0; i < 1500; ++i) std::ofstream(fmt::format("{}/many/page {}", plain.source(), i)) << i;
   ASSERT_EQ(plain.run().errorCount, 0);
   SearchJob pages({plain.plan}, "page", locationWithDbId, plain.storage());
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // so that most of them wait
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // so that most of the results wait
   EXPECT_EQ(resultsOf(pages).results.size(), 1500);
 
   SearchJob stopped(

@@ -90,13 +90,13 @@ TEST_F(Shares, LoseNoFilesWithTheirConnection) {
   EXPECT_EQ(again.countOfFilesUploaded, 0u);
   EXPECT_EQ(again.totalFiles, 51u);
 
-  // Between two folders of one run.
+  // The connection is lost between two folders of one run.
   runs_.plan.backupFolderPlansByUUID["FOLDER2"] = runs_.plan.backupFolderPlansByUUID["FOLDER"];
   runs_.plan.backupFolderPlansByUUID["FOLDER2"].backupFolderUUID = "FOLDER2";
   std::ifstream old;
   runs_.recordWasCreated = [&](const BackupRecord&) {
     if (old.is_open()) return;
-    old.open(at("source/a/0"));  // or the next mount might have the number of this one
+    old.open(at("source/a/0"));  // otherwise the next mount might have the same number
     TestShare::takeAway(mounted_->mountPoint());
   };
   std::ofstream(at("source/new")) << "in both";

@@ -17,7 +17,7 @@ class Snapshots : public testing::Test {
   void SetUp() override {
     if (!disk_.isPossible) GTEST_SKIP() << TestBtrfs::kImpossible;
     runs_.plan.useAPFSSnapshots = true;
-    // The second one is there so that something happens between the snapshot and the first look at the files.
+    // The second folder is there so that something happens between the snapshot and the first look at the files.
     for (const char* uuid : {"FOLDER", "FOLDER2"})
       runs_.plan.backupFolderPlansByUUID[uuid] = {
           .backupFolderUUID = uuid, .blobStorageClass = "STANDARD", .localPath = disk_.mountPoint};
@@ -68,7 +68,7 @@ TEST_F(Snapshots, AreReadWhileFilesChange) {
   copyTree();
   EXPECT_EQ(runs_.check(), "");
 
-  // Files as young as these are read again. Both folders may have stored one, and then they agree on one copy.
+  // Files that are so young are read again. Both folders may have stored one, and then they agree on one copy.
   expectClean(runs_.run());
 
   // The next snapshot has other numbers, but nothing has changed.

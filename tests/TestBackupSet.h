@@ -65,7 +65,7 @@ class TestBackupSet final : private PlanStore {
     do record.creationDate = dateFromSeconds(static_cast<double>(++lastSecond_));
     while (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), nullptr)));
     TRY(writer.putBackupRecord(record, {}));
-    std::erase(earlier, record.relativePath());  // of a job that ended before it was stored
+    std::erase(earlier, record.relativePath());  // a killed job may have entered the path without storing its record
     BackupSetCleaner cleaner(slfs, plan_, decryptor.get(), *index);
     for (const auto& relativePath : earlier) TRY(cleaner.deleteBackupRecordWithRelativePath(relativePath, nullptr));
     TRY(cleaner.deleteUnreferencedData(BackupSetCleaner::UnknownObjects::stay, {}, nullptr, 0));

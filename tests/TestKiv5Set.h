@@ -78,7 +78,7 @@ class Kiv5Set : public testing::Test, private StorageLocationStore {
         files[entry.path().lexically_relative(source_)] = textOf(contentsOfFile(entry.path()).value());
     return files;
   }
-  // Adds a backup. Answers the bucket with its new commits.
+  // Adds a backup. Returns the bucket with its new commits.
   Json backUp(std::string_view options) {
     std::vector<std::string> arguments{
         fs::path(__FILE__).parent_path() / "earliersets.py", "kiv5", location_, source_, "--password", "pässword"};
@@ -156,7 +156,7 @@ class Kiv5Set : public testing::Test, private StorageLocationStore {
         const auto blob = repo.readBlob(piece, buffers_, nullptr, nullptr);
         ASSERT_TRUE(blob) << path << name << ": " << blob.error().description();
         content += textOf(*blob);
-        // Whoever has only the place reads the same.
+        // A reader that has only the object's place gets the same content.
         const auto decryptor = Decryptor::create(std::make_shared<const KeySet>(keySet())).value();
         BufferSet others("others");
         EXPECT_EQ(
@@ -165,7 +165,7 @@ class Kiv5Set : public testing::Test, private StorageLocationStore {
       }
     }
   }
-  // As if the archive had been retrieved.
+  // Reads a blob in a vault, as if its archive had been retrieved.
   std::string archivedBlob(const BlobLoc& loc) {
     std::string path = *loc.relativePath;
     path.replace(0, std::string_view("glacier:").size(), location_.string() + ".vaults/");

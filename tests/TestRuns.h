@@ -60,7 +60,7 @@ class TestRuns final : public RunHost,
   std::string source() const { return directory_ + "/source"; }
   std::string setDirectory() const { return directory_ + "/location/" + plan.planUUID; }
 
-  // To be changed before start() starts it.
+  // The runner may be changed until start() is called.
   std::unique_ptr<BackupRunner> makeRun(RunRequest::Mode mode = RunRequest::kBackup,
                                         std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60)) {
     isFinished_ = false;
@@ -85,7 +85,7 @@ class TestRuns final : public RunHost,
                                                          .readerProgram = readerProgram,
                                                          .evicterProgram = evicterProgram});
   }
-  // The last activity.
+  // Waits for the end of the run, and returns its activity.
   Activity waitForEnd() {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return isFinished_; });
@@ -97,7 +97,7 @@ class TestRuns final : public RunHost,
     return waitForEnd();
   }
 
-  // By a program that shares no code with this one. What it says, if anything is wrong.
+  // Checks the set with a program that shares no code with this one. Returns what it says if anything is wrong.
   std::string check(const std::string& password = {}) const {
     std::string output;
     const auto script = std::filesystem::path(__FILE__).parent_path() / "backupset.py";
@@ -127,7 +127,7 @@ class TestRuns final : public RunHost,
 
   // These may be absent.
   std::function<void(const BackupRecord&)> recordWasCreated;
-  std::function<void()> moment;  // of the storage location
+  std::function<void()> moment;  // called at each change to the storage location
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource;
   std::string readerProgram, evicterProgram;
 
@@ -170,7 +170,7 @@ class TestRuns final : public RunHost,
   PlanLastsStore lasts_{kTestRoot.directory};
   BackupSetLocks locks_;
   RecordsInUse recordsInUse_;
-  RunControl never_;  // stopped
+  RunControl never_;  // never stopped
   const StorageServices storage_{registry, secrets_, *this, networkVolumes};
   Kiv5CacheJobManager kiv5Indexes_{storage_, never_};
 

@@ -22,7 +22,7 @@ void writeFile(const fs::path& path, size_t length, unsigned seed) {
   std::ofstream(path) << bytes;
 }
 
-// What a reader that shares no code with ours says: its exit code, and its words.
+// Runs a reader that shares no code with ours. Returns its exit code and its output.
 std::pair<int, std::string> independentReader(const std::string& arguments) {
   const auto script = fs::path(__FILE__).parent_path() / "backupset.py";
   const std::string command = fmt::format("/usr/bin/python3 '{}' {} 2>&1", script.string(), arguments);
@@ -32,7 +32,7 @@ std::pair<int, std::string> independentReader(const std::string& arguments) {
   return {::pclose(pipe), words};
 }
 
-// Everything that complete records need is there and good.
+// Expects that everything that complete records need is there and good.
 void expectCompleteRecords(const TestBackupSet& set, int atMost, const std::string& options = {}) {
   const auto [exitCode, words] = independentReader("check " + set.path() + options);
   EXPECT_EQ(exitCode, 0) << words;

@@ -41,7 +41,7 @@ class Tests(agent.AgentTest):
         return self.without_schedule(uuid)
 
     def without_schedule(self, uuid):
-        """At the full hour the plan's own run would take the place of the test's."""
+        """Turns off the plan's schedule: at the full hour, its own run would take the place of the test's."""
         plan = self.agent.put("/api/v1/backups", id=self.plan(uuid)["id"], scheduleJSON={"type": "Manual"})
         wait_for(lambda: all("finishedTime" in each for each in self.activities(plan)), "the end of one that has begun")
         return plan
@@ -50,7 +50,7 @@ class Tests(agent.AgentTest):
         return next(plan for plan in self.agent.get("/api/v1/backups/all") if plan["planUUID"] == uuid and plan["active"])
 
     def records(self, uuid, password=None):
-        """Of all folders, by date."""
+        """The records of all folders, by date."""
         about = {"storageLocationId": self.location} | ({"encryptionPassword": password} if password else {})
         folders = self.agent.post("/api/v1/snapshotGroups", backupSetUUID=uuid, **about)["backupFolderInfos"]
         about |= {"planUUID": uuid, "limit": 1000}
@@ -134,7 +134,7 @@ class Tests(agent.AgentTest):
         uuid, dates = self.make_set("kiv5", "--backups", 5)
         plan = self.adopt(uuid)
         self.back_up(plan)
-        folder = next(iter(self.plan(uuid)["backupFolderPlansByUUID"]))  # since the first run
+        folder = next(iter(self.plan(uuid)["backupFolderPlansByUUID"]))  # the folders exist since the first run
         for date in sorted(dates)[:2]:
             self.agent.delete(f"/api/v1/backupRecords/{self.location}/{uuid}/{folder}/{date}")
         self.agent.post("/api/v1/backups/start", backupPlanId=plan["id"], validate=False, applyRetentionRulesOnly=False,
@@ -152,7 +152,7 @@ class Tests(agent.AgentTest):
         self.assertEqual(restored.read_bytes(), (self.source / "large").read_bytes())
 
     def test_kills_cost_no_backup(self):
-        """Twenty of them, between the adoption and the end of the first run."""
+        """Kills the agent twenty times between the adoption and the end of the first run."""
         uuid, dates = self.make_set("kiv5", "--backups", 60)
         plan = self.adopt(uuid)
         self.start_backup(plan)
@@ -162,7 +162,7 @@ class Tests(agent.AgentTest):
             self.end(signal.SIGKILL)
             self.start()
             if not any("finishedTime" not in each for each in self.activities(plan)):
-                self.start_backup(plan)  # after some kills in a row, it waits for its schedule
+                self.start_backup(plan)  # after some kills in a row, the backup waits for its schedule
         wait_for(lambda: all("finishedTime" in each for each in self.activities(plan)), "the end of all backups")
         self.back_up(plan)
         self.assertEqual(sorted(self.records(uuid))[: len(dates)], sorted(dates))

@@ -25,7 +25,7 @@ DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"]
 
 
 def free_port():
-    """Not one that the system gives to connections: others would have it before the agent."""
+    """A port that the system gives to no connection: others could take one of those before the agent has it."""
     while True:
         port = random.SystemRandom().randrange(10_000, 32_768)
         if not is_open(port):
@@ -53,7 +53,7 @@ def wait_for(condition, what):
 class AgentTest(unittest.TestCase):
     """An agent of its own, and what clients and people do with it."""
 
-    environment = {}  # what else the agent finds there
+    environment = {}  # more environment variables of the agent
 
     def setUp(self):
         directory = tempfile.TemporaryDirectory(prefix="kivagent")
@@ -102,7 +102,7 @@ class AgentTest(unittest.TestCase):
         return self.agent.post("/api/v1/addFolderStorageLocation", path=str(self.store), name="Store")
 
     def add_sftp_location(self):
-        """The same folder, behind a server."""
+        """A location in the same folder, but behind a server."""
         folder, port = self.directory / "sftp", free_port()
         folder.mkdir()
         for key in ("host", "user"):
@@ -144,7 +144,7 @@ class AgentTest(unittest.TestCase):
         return wait_for(ended, "the end of an activity")
 
     def wait_for_backup(self, plan, number=1):
-        """The number of activities that the plan must have by then, of which the newest ends well."""
+        """Waits until the plan has this number of activities, and the newest of them has ended well."""
         wait_for(lambda: len(self.activities(plan)) >= number, "the start of a backup")
         activity = self.wait_for_end(self.activities(plan)[0]["uuid"])
         self.assertFalse(activity.get("aborted"), activity)
@@ -180,7 +180,7 @@ class AgentTest(unittest.TestCase):
         self.assertEqual(filecmp.cmpfiles(a, b, files, shallow=False)[1:], ([], []))
 
     def assert_stored(self, plan, source=None, password=None):
-        """By a reader that shares nothing with the agent."""
+        """Compares the newest backup with the source, by a reader that shares nothing with the agent."""
         backup_set = BackupSet(self.store / plan["planUUID"], password)
         record = backup_set.newest_complete_record()
         self.assertEqual(list(backup_set.compare(record["node"], str(source or self.source))), [])
@@ -297,7 +297,7 @@ class Tests(AgentTest):
         self.assertEqual(self.agent.get("/api/v1/resumeDate"), {"resumeDate": until})
         for plan in plans:
             self.start_backup(plan)
-            self.start_backup(plan)  # does nothing
+            self.start_backup(plan)  # a second start does nothing
         wait_for(lambda: all(self.activities(plan) and "pauseReason" in self.activities(plan)[0] for plan in plans),
                  "both backups to pause")
         self.agent.post("/api/v1/backups/resumeAll")

@@ -128,8 +128,8 @@ class Agent:
 
 
 class PushChannel:
-    """What the agent tells: iterate over the messages. Ends when the agent closes, and `closed` is its (code, reason).
-    Silence for longer than the timeout raises TimeoutError."""
+    """The messages that the agent sends its clients, to iterate over. They end when the agent closes, and `closed` is
+    its (code, reason). Silence for longer than the timeout raises TimeoutError."""
 
     def __init__(self, agent, timeout):
         self.closed = None

@@ -37,7 +37,7 @@ class ArchiveTest(MotoTest):
         location = self.agent.post("/api/v1/addS3StorageLocation", accessKeyId="key", secretAccessKey="secret",
                                    bucketName="backups", createBucket=True)
         folder = {"localPath": str(self.source), "blobStorageClass": "DEEP_ARCHIVE"}
-        # It fails when two write at once.
+        # moto fails when two threads write at once.
         plan = self.agent.put("/api/v1/backups", active=True, name="Plan", storageLocationId=location["id"], threadCount=1,
                               cpuUsage=100, retainAll=True, isEncrypted=False, scheduleJSON={"type": "Manual"},
                               backupFolderPlansByUUID={str(uuid.uuid4()).upper(): folder})

@@ -364,8 +364,8 @@ class BackupSet:
     def __init__(self, folder, password=None):
         self.root, self.plan = os.path.split(os.path.abspath(folder))
         self.keys = None
-        self.restored = {}  # files with several names, by what tells that they are one
-        if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # which can't be mistaken, as the configuration can
+        self.restored = {}  # where the first name of a file with several names is
+        if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # surer than the configuration
             if password is None:
                 raise ValueError("the set is encrypted: give its password")
             self.keys = unlock_key_set(self.file(f"/{self.plan}/encryptedkeyset.dat"), password)
@@ -380,7 +380,7 @@ class BackupSet:
         return [path[len(self.root) :] for path in found]
 
     def record_paths(self):
-        """Newest first, whatever their folders. Those of a clock that was ahead by hours or years come last."""
+        """The records of all folders, newest first. Those of a clock that was ahead by hours or years come last."""
         def order(path):
             date = int("".join(path.removesuffix(".backuprecord").split("/")[-2:]))
             return date // 3600 <= time.time() // 3600, date
@@ -399,7 +399,7 @@ class BackupSet:
         return {name: child for name, child in nodes.items() if not child["deleted"]}
 
     def attributes(self, node):
-        """Named as on Linux: the names of a Mac have no namespace in front."""
+        """Extended attributes by their names on Linux: the names of a Mac have no namespace in front."""
         data = b"".join(map(self.blob, node["xattrsBlobLocs"]))
         values = read_xattrs(data) if data else {}
         spaces = "user.", "trusted.", "security.", "system."
@@ -478,7 +478,7 @@ class BackupSet:
 
     @staticmethod
     def owner(node):
-        """By their names, since numbers differ between computers."""
+        """User and group, found by their names, since numbers differ between computers."""
         user, group = node["mac_st_uid"], node["mac_st_gid"]
         try:
             user = pwd.getpwnam(node.get("userName") or "").pw_uid
@@ -549,7 +549,7 @@ class Checker:
 
     def check_record(self, path):
         record = self.set.record(path)
-        if record["isComplete"] and "kiv5TreeBlobKey" not in record:  # those are for earliersets.py
+        if record["isComplete"] and "kiv5TreeBlobKey" not in record:  # records of version 5 are for earliersets.py
             self.complete_records += 1
             self.todo.append((path, self.check_node, record["node"]))
         if path != record_path(self.set.plan, record["backupFolderUUID"], record["creationDate"]):
@@ -603,7 +603,7 @@ class Writer:
         self.standalone, self.tree_version, self.compression = standalone, tree_version, compression
         self.keys = None
         self.packs = {}  # kind: (path, bytes)
-        self.locs = {}  # of what is stored, by kind and identifier
+        self.locs = {}  # where stored objects are, by kind and identifier
         os.makedirs(folder)
         if password is not None:
             self.keys = {"version": 3} | {key: os.urandom(32) for key in ("encryptionKey", "hmacKey", "blobIdSalt")}

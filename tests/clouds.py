@@ -27,7 +27,7 @@ TESTCLOUD = ""
 
 
 class Cloud:
-    """What each provider must stand. A class for one says:"""
+    """The tests that each provider must pass. The class of a provider says:"""
 
     add = None  # the request that adds a location, and what it sends
     look_up = None  # the request for the account's e-mail address, and what it sends
@@ -35,7 +35,7 @@ class Cloud:
     remote = None  # the location's folder, as rclone knows it, if it does
     final = []  # statuses with which the service ends a backup
     place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
-    services = {}  # as whom the agent asks the service: services.json
+    services = {}  # the agent's accounts at services: its services.json
 
     def setUp(self):
         self.cloud_port, proxy_port = agent.free_port(), agent.free_port()
@@ -176,7 +176,7 @@ class RemembersListings(Cloud):
             store(made["computerUUID"])
             return made
 
-        # Version 5 goes on, and has another folder.
+        # Version 5 makes another backup after the first look, also of another folder.
         made = back_up_with_version_5(1)
         set_uuid = made["computerUUID"]
         about = {"storageLocationId": location, "planUUID": set_uuid, "encryptionPassword": "secret"}
@@ -345,7 +345,7 @@ class GoogleDrive(RemembersListings, agent.AgentTest):
     def test_shared_drives(self):
         drives = self.agent.post("/api/v1/googleSharedDrives", emailAddress="anna@example.com", refreshToken="google-refresh")
         self.assertEqual([drive["name"] for drive in drives], ["Team"])
-        # Where one may not delete, and replies get lost.
+        # On a shared drive, where the agent may not delete, and while replies get lost.
         path = f"/{drives[0]['id']}/Kiv Backup Data"
         location = self.agent.post("/api/v1/addGoogleStorageLocation", password="google-refresh",
                                    storageLocation={"username": "anna@example.com", "path": path})
@@ -367,7 +367,7 @@ class GoogleDrive(RemembersListings, agent.AgentTest):
                                    planUUID=plan["planUUID"], backupFolderUUID=folder)["backupRecords"])
 
     def test_notices_that_a_set_is_in_the_trash(self):
-        """There its keys can still be read, but what is stored beside them goes with it."""
+        """In the trash, the set's keys can still be read, but what is stored beside them vanishes with the trash."""
         self.make_files()
         plan = self.add_plan("secret")
         self.back_up(plan)
@@ -385,7 +385,7 @@ class GoogleDrive(RemembersListings, agent.AgentTest):
 
         def look():
             while not ended.wait(0.1):
-                with contextlib.suppress(OSError, agent.AgentError):  # it is killed now and then
+                with contextlib.suppress(OSError, agent.AgentError):  # the agent is killed now and then
                     self.agent.get(looks)
         client = threading.Thread(target=look)
         client.start()
@@ -420,7 +420,7 @@ class AmazonDrive(Cloud, agent.AgentTest):
 
 
 class KivPremium(Cloud, agent.AgentTest):
-    """No request adds its location: it is a row that comes from elsewhere."""
+    """Clients can't add a location like this one, so the test puts its row into the agent's database."""
     secrets = ["premium-credentials"]
 
     def setUp(self):

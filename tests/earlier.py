@@ -18,7 +18,7 @@ PASSWORD = "pässword"
 
 
 class EarlierTest(agent.AgentTest):
-    """What people do with such backups."""
+    """What people do with the backups of earlier versions."""
 
     def make(self, version, options="", password=PASSWORD, source=None):
         words = ["--password", password] if password else []
@@ -46,7 +46,7 @@ class EarlierTest(agent.AgentTest):
             destinationParams={"path": str(destination), "restoreOption": "folder"} | params)
 
     def errors(self, activity):
-        """Those of a restore, after its end."""
+        """The errors of a restore, after its end."""
         ended = self.wait_for_end(activity["uuid"])
         lines = pathlib.Path(ended["activityLogPath"]).read_text().splitlines()
         errors = [line for line in lines if "Error: " in line or "Abort requested" in line]
@@ -92,7 +92,7 @@ class Version5(EarlierTest):
                     self.assert_restores5(made, location, source / path, path="/" + path)
                 (error,) = self.errors(self.start_restore5(made, location, self.directory / "no", "/no"))
                 self.assertIn("no not found in the backup record", error)
-                if "--keys 0" in options:  # nothing tells before an object is read
+                if "--keys 0" in options:  # a wrong password shows only when an object is read
                     (error,) = self.errors(self.start_restore5(made, location, self.directory / "no", password="wrong"))
                     self.assertIn("bad decrypt", error)
                 else:

@@ -268,7 +268,7 @@ def unseal(keys, data, stretch=True):
 
 
 def settings_keys(keys):
-    """Of the settings of buckets. In encryption version 1 they have a salt of their own."""
+    """The keys for the settings of buckets, which have a salt of their own in encryption version 1."""
     return keys | {"blobIdSalt": b"FenlorQD"} if keys["version"] == 1 else keys
 
 
@@ -398,7 +398,7 @@ class Bucket:
         return f"{self.location}/glacier/{self.computer}/packsets/{self.uuid}-{kind}", indexes
 
     def is_in_vault(self, kind):
-        """Objects there are encrypted with the stretched key, whatever is said of them."""
+        """In a vault, all objects are encrypted with the stretched key, whatever their keys say."""
         return self.type == 2 and kind == "blobs"
 
     def vault(self):
@@ -453,7 +453,7 @@ class Bucket:
         return {"sha1": text[:40], "stretchEncryptionKey": text[40:41] == "Y"}
 
     def commits(self):
-        """Newest first, each with its name, up to one that is missing."""
+        """The commits, newest first, each with its name, up to one that is missing."""
         key = self.head()
         while key and key["sha1"] in self.packed["trees"]:
             commit = read_record(COMMIT_HEADER, COMMIT, self.plain(key, kind="trees"))
@@ -497,7 +497,7 @@ def tree_key(commit):
 
 
 def open_buckets(location, computer, password):
-    """Without those whose settings can't be read."""
+    """Opens all buckets but those whose settings can't be read."""
     location = os.path.abspath(location)
     keys = read_keys(f"{location}/{computer}", password)
     for path in sorted(glob.glob(f"{glob.escape(location)}/{computer}/buckets/????????-*")):
@@ -590,7 +590,7 @@ class BucketWriter(Bucket):
         self.waiting = {"trees": {}, "blobs": {}}  # for a pack
         self.sizes = {"trees": 0, "blobs": 0}
         self.written = {}  # the keys of this run's objects
-        # Old versions can't say that something is compressed, later ones only that it is with gzip.
+        # Old versions can't say that an object is compressed, later ones only that it is compressed with gzip.
         self.tree_compression = min(options.compression, (options.commit >= 8) + (options.commit >= 10))
         self.compression = min(options.compression, (options.tree >= 12) + (options.tree >= 19))
         if self.type != 1 and options.tree < 17:
@@ -673,7 +673,7 @@ class BucketWriter(Bucket):
         return node | {"unused": {"sha1": "cd" * 20, "stretchEncryptionKey": True}}
 
     def changed(self, path, about):
-        """What --change says of a file, in place of what is true."""
+        """Replaces facts about a file by those that --change gives."""
         for pattern, change in self.options.change:
             field, value = change.split("=", 1)
             if fnmatch.fnmatch(os.path.basename(path), pattern):
@@ -813,7 +813,7 @@ def plain_record(bucket, sha1):
             for data, _ in possible_contents(unseal(bucket.keys, bucket.stored("trees", sha1), stretch)):
                 if data.startswith((TREE_HEADER, COMMIT_HEADER)):
                     return data
-        except ValueError:  # the other key
+        except ValueError:  # it was encrypted with the other key
             pass
     raise ValueError(f"{sha1} is neither a commit nor a tree")
 
@@ -829,7 +829,7 @@ def client_key(key, compression):
 
 
 def client_entry(record, version):
-    """Of a tree or a node."""
+    """A tree or a node as clients get it."""
     about = {"treeVersion": version, "createTime_sec": 0, "createTime_nsec": 0} | record
     for name in "unused", "alsoUnused", "aggregateSize":
         about.pop(name, None)
@@ -1169,7 +1169,7 @@ def test_kiv5(location, source, line):
 
 
 def test_kiv5_chain(location, source):
-    """What is missing, changed, damaged or taken over."""
+    """Commits that are missing, changed, damaged or taken over."""
     password = "--password", "p"
     call("kiv5", location, source, *password, "--backups", 5)
     call("kiv5", location, source, *password, "--lost")
@@ -1220,7 +1220,7 @@ def test_settings(temp, source):
 
 
 def selftest():
-    # As OpenSSL makes them.
+    # The same keys as OpenSSL makes.
     assert crypto_key(b"password")[1].hex() == "b7b4372cdfbcb3d16a2631b59b509e94"
     assert crypto_key(b"password", b"12345678")[1].hex() == "390991f7685041acd09190923e34edbc"
     tests = [(test_kiv5, line) for line in KIV5_SETS.strip().splitlines()]

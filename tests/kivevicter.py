@@ -43,7 +43,7 @@ def log():
 
 def check_conversation():
     unknown = error("KivEvicterErrorDomain", -1, "unknown command ID: 0x0001")
-    # Each with what it is answered, and whether the program waits for arguments once it has the command's number.
+    # Each part has a command, its answer, and whether the program waits for arguments after the command's number.
     parts = [(number(EVICT) + text("/no/cloud"), b"\1", True), (number(1), unknown, False),
              (number(EVICT) + b"\0", b"\1", True), (number(EXIT), b"", False)]
     start = header(os.getuid())
@@ -63,7 +63,7 @@ def check_conversation():
         answers += reply
     assert "stdin closed" in log() and "failed to read path" in log()
 
-    # An agent that has gone.
+    # The agent has gone, so that nobody reads the answer.
     reader, writer = os.pipe()
     os.close(reader)
     command = start + number(EVICT) + b"\0"

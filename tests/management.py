@@ -77,7 +77,7 @@ class ManagementTest(agent.AgentTest):
         return computer
 
     def wait_for_cycles(self, count=1):
-        """Whole ones: their replies have been applied when the request after the last one comes."""
+        """Waits for whole cycles: a reply has been applied when the next request comes."""
         wanted = len(self.computer.requests) + count + 1
         wait_for(lambda: len(self.computer.requests) >= wanted, "the agent to synchronise")
 
@@ -138,7 +138,7 @@ class Tests(ManagementTest):
         self.back_up(own)
         self.assert_stored(own)
 
-        # Whoever comes back finds the old plan again.
+        # A computer that comes back to a group finds its old plan again.
         self.join(group)
         self.store = self.directory / "shared"
         here = self.wait_for_plan(with_key)
@@ -177,7 +177,7 @@ class Tests(ManagementTest):
         here = self.plans()[plan["planUUID"]]
         self.wait_for_backup(here)
 
-        # The service repeats a restore until it hears of it, and doesn't while the agent is dead.
+        # The service repeats a restore until it gets an answer. The agent is killed before it has sent one.
         target = self.directory / "restored"
         restore = computer.command(
             "startRestoreJob", storageLocation=location, backupSetUUID=plan["planUUID"], selectedRelativePaths=["/"],

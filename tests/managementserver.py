@@ -81,23 +81,23 @@ class Group:
 
 
 class Computer:
-    """As the service knows it from what it sent."""
+    """A computer, as the service knows it from its requests."""
 
     def __init__(self):
         self.requests = []  # synchronisations, oldest first
         self.group = self.passphrase = None
         self.commands = []  # without an answer yet, and repeated until there is one
-        self.answers = {}  # by command: all that came, of which a repeated one must be the same
+        self.answers = {}  # all that came, by command: repeated answers must be the same
         self.statistics = []
 
     def command(self, name, **arguments):
-        """Queues it, and answers its identifier."""
+        """Queues a command, and returns its identifier."""
         command = {"commandUUID": str(uuid.uuid4()).upper(), "props": {"command": name} | arguments}
         self.commands.append(command)
         return command["commandUUID"]
 
     def sent(self, member):
-        """The newest version of each record that it sent in a list, by its UUID."""
+        """The newest version of each record that the computer sent in a list, by its UUID."""
         key = {"updatedBackupPlans": "planUUID"}.get(member, "uuid")
         return {record[key]: record for request in self.requests for record in request.get(member, [])}
 

@@ -86,7 +86,7 @@ class MenuTest(MonitorTest):
              signature="(isvu)")
 
     def wait_for_texts(self, *texts, and_more=False):
-        """Each is how a line begins."""
+        """Waits until the lines of the menu begin with these texts, one for each line."""
         def shown():
             lines = self.texts()
             return (len(lines) == len(texts) or and_more and len(lines) > len(texts)) and all(
@@ -144,7 +144,7 @@ class MenuTest(MonitorTest):
                                           ("Kiv: Fine", "Backup finished successfully")])
 
     def test_app_password(self):
-        """Typed once, it is there after the next login."""
+        """A password that was typed once is still known to the next monitor."""
         self.wait_for_texts("Pause Backups…", "No backup plans yet")
         self.agent.post("/api/v1/settings/setAppPassword", newPassword="green apples")
         self.wait_for_texts("Pause Backups…", "Enter App Password…")

@@ -26,7 +26,7 @@ WRONG_REGION = (b"<Error><Code>AuthorizationHeaderMalformed</Code><Message>The a
 
 
 class Proxy(http.server.ThreadingHTTPServer):
-    """Stands before the server and does what lines and servers do."""
+    """Stands before the server, and delays or breaks requests as networks and servers do."""
 
     daemon_threads = True
 
@@ -110,7 +110,7 @@ class S3Test(agent.AgentTest):
         self.assert_same_tree(self.source, self.directory / name)
 
     def fetch(self, folder=""):
-        """As another client does."""
+        """Downloads the bucket with another client."""
         environment = {name: value for name, value in os.environ.items() if name != "AWS_CA_BUNDLE"}
         remote = (f":s3,provider=Ceph,access_key_id=test,secret_access_key=testsecret,endpoint='http://{SERVER}':"
                   f"{self.bucket}{folder}")
@@ -165,7 +165,7 @@ class S3Test(agent.AgentTest):
                                                    secretAccessKey="testsecret", regionName=""))
 
     def test_bucket_in_the_host(self):
-        """Tencent doesn't take it in the path."""
+        """Tencent refuses requests that name the bucket in the path."""
         self.address = HOST_ADDRESS
         self.move_aws_here()
         self.make_files()
@@ -268,7 +268,7 @@ class S3Test(agent.AgentTest):
         soon = datetime.datetime.now(datetime.timezone.utc) + datetime.timedelta(days=20)
         records = [key for key in self.keys() if key.endswith(".backuprecord")]
         for key in self.keys():
-            if "/keyset_history/" not in key and key != records[0]:  # which is needed no longer than its own lock
+            if "/keyset_history/" not in key and key != records[0]:  # the oldest one is needed only as long as its lock
                 retention = self.owner.get_object_retention(Bucket=self.bucket, Key=key)["Retention"]
                 self.assertGreater(retention["RetainUntilDate"], soon, key)
         self.agent.post("/api/v1/backups/thinBackupRecords", backupPlanId=plan["id"], days=2)  # all but the newest

@@ -106,10 +106,11 @@ int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, co
 int timerfd_settime(int descriptor, int flags, const itimerspec* setting, itimerspec* previous) noexcept {
   static const auto original = next<decltype(timerfd_settime)>("timerfd_settime");
   itimerspec trueSetting = *setting;
-  if (flags & TFD_TIMER_CANCEL_ON_SET) {  // such are of this clock
+  if (flags & TFD_TIMER_CANCEL_ON_SET) {  // only timers of the system's clock have this flag
     const int64_t now = trueTime();
     move(trueSetting.it_value, -aheadAt(now));
-    // They also end when somebody sets the clock. The kernel doesn't know of that here, so they end all the time.
+    // These timers also end when somebody sets the clock. The kernel doesn't know of moves here, so they end every 20
+    // ms.
     constexpr int64_t kLongest = kSecond / 50;
     if (trueSetting.it_value.tv_sec * kSecond + trueSetting.it_value.tv_nsec > now + kLongest) {
       trueSetting.it_value = {};
