@@ -45,7 +45,6 @@ void addListedItem(ItemsByName& items, Item item, const std::string& directoryPa
 // Whether an object stored at that time may still be missing in listings: some services list new objects late.
 bool mayBeUnlisted(Date stored);
 
-// Splits Item::versionIds.
 std::vector<std::string> separateVersionIds(std::string_view versionIds);
 
 }  // namespace kiv
