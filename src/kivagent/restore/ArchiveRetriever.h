@@ -8,19 +8,19 @@
 
 namespace kiv {
 
-// What a restore reads from, as a retriever for it must know it. All of this outlives the retriever.
+// The backup set that a restore reads, with what else a retriever needs. All of this outlives the retriever.
 struct ArchivedBackupSet {
   const StorageLocation& location;
   const StorageLocationFS& slfs;
   BlobLocReader& reader;
-  bool containsGlacierArchives;   // "glacier:VAULT:ARCHIVE" as places of blobs
-  const Json& destinationParams;  // of the restore: "glacierRetrievalTier"
+  bool containsGlacierArchives;   // blobs may lie at "glacier:VAULT:ARCHIVE"
+  const Json& destinationParams;  // those of the restore; "glacierRetrievalTier" counts
   const std::string& activityUUID;
-  const char* cacheDirectory;  // that of the location
+  const char* cacheDirectory;  // its name in the cache of the location
 };
 
-// Reads the blobs of a restore. This one is for storage locations whose objects can be read at any time. One with an
-// archive overrides it all: there, objects must be requested, and can be read hours later. Any thread.
+// Reads the blobs of a restore. This class is for storage locations whose objects can be read at any time. Classes for
+// archives override all of it: there, objects must be requested, and can be read hours later. Any thread.
 class ArchiveRetriever {
  public:
   explicit ArchiveRetriever(BlobLocReader& reader) : reader_(reader) {}
@@ -29,9 +29,9 @@ class ArchiveRetriever {
   // Whether data of this storage class can only be read after a request.
   virtual bool needsRequests(std::string_view /*storageClass*/) const { return false; }
   virtual Result<> prepare(OpDelegate*) { return {}; }  // once, before all else
-  // Asks for the object that holds the blob, once for each object: false for one that was asked for before. Called for
-  // all blobs first, and then again for those that can't be read yet, which may have come and gone. What is refused is
-  // told by read().
+  // Asks for the object that holds the blob. Returns false if the object was asked for before. Called for all blobs
+  // first, and then again for those that can't be read yet, because their objects may have come and gone. If the
+  // request is refused, read() tells why.
   virtual bool request(const BlobLoc&, OpDelegate*) { return false; }
   // Fails with code::kArchived, in whatever domain, as long as the object can't be downloaded.
   virtual Result<ByteView> read(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
@@ -40,7 +40,7 @@ class ArchiveRetriever {
   }
   virtual void finish() {}  // always, also after a stop or when prepare() failed
 
-  std::chrono::milliseconds pause{30'000};  // before what can't be downloaded yet is tried again
+  std::chrono::milliseconds pause{30'000};  // before a blob that can't be downloaded yet is tried again
 
  protected:
   BlobLocReader& reader_;

@@ -9,10 +9,10 @@ namespace kiv {
 // A version-5 backup.
 class Kiv5RestoreSource final : public RestoreSource {
  public:
-  // Such a record has no node, but names the root tree. It may be that of a set that a plan has taken over.
+  // A record of version 5 has no node, but names the root tree. Sets that plans have taken over may have such records.
   static bool isNeededFor(const BackupRecord& record) { return !record.node && record.kiv5TreeBlobKey.is_object(); }
 
-  // After the indexes have been cached. What is lent must outlive it.
+  // To be called after the pack indexes have been cached. `slfs` and `decryptor` must outlive the source.
   static Result<std::unique_ptr<RestoreSource>> open(const StorageLocationFS& slfs, Kiv5Bucket bucket, KeySet keySet,
                                                      const Decryptor& decryptor, const BlobKey& rootTree,
                                                      OpDelegate* opDelegate);

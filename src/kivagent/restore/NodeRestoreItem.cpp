@@ -25,7 +25,7 @@ namespace kiv {
 namespace {
 
 constexpr uint64_t kLeastCloned = 65'536;   // smaller files are not worth being remembered
-constexpr uint64_t kLargeBlob = 4'000'000;  // of which a worker does not keep the memory
+constexpr uint64_t kLargeBlob = 4'000'000;  // a worker gives the memory for larger ones back
 
 bool isZero(ByteView bytes) {
   return bytes.empty() || (bytes[0] == 0 && std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0);
@@ -63,7 +63,7 @@ class SparseWriter {
 
  private:
   const int file_;
-  std::vector<Hole>::const_iterator hole_;  // the next one, or the one we are in
+  std::vector<Hole>::const_iterator hole_;  // the hole at position_, or the next one
   const std::vector<Hole>::const_iterator end_;
   uint64_t position_ = 0;
   bool endsInHole_ = false;
@@ -114,12 +114,12 @@ class Writer {
     }
     const bool isSameKind =
         isLink_ ? existing_->isSymbolicLink() : existing_->isRegularFile() && existing_->size == node_.itemSize;
-    // A damaged file may have kept its time, so what the user has selected by its name is written whatever that is.
+    // A damaged file may have kept its time, so a file that the user has selected by its name is always written.
     if (!isSameKind || directory_.holdsSelection() ||
         !matchesTimespec(dateFromTimespec(existing_->modificationTime), node_.modificationTime))
       return false;
-    // What somebody else has written must not pass for the owner's, nor may a file of root's be given away that has
-    // another name elsewhere.
+    // Content that another user may have written must not pass for the owner's. A file of root's that has another name
+    // elsewhere must not be given away.
     const Owner owner = worker_.ownerOf(node_);
     if (existing_->uid != owner.uid && (existing_->uid != ::geteuid() || existing_->nlink > 1)) return false;
     if (!setMetadata(owner)) return false;
@@ -131,7 +131,7 @@ class Writer {
     return true;
   }
 
-  // Of a file that keeps its content: `chmod -R` or `chown -R` may have changed the rest by accident.
+  // Sets the metadata of a file that keeps its content: `chmod -R` or `chown -R` may have changed them by accident.
   bool setMetadata(Owner owner) {
     const Descriptor file(
         ::openat(directory_.descriptor(), name_, O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | (isLink_ ? O_PATH : O_RDONLY)));
@@ -153,7 +153,7 @@ class Writer {
     const Descriptor file = TRY(isLink_ ? makeLink(temporary) : makeFile(temporary));
     const RestoredItem item{node_, file.get(), path_, false};
     worker_.applyMetadata(item);
-    TRY(worker_.pass.opShouldContinue());  // else attributes may be missing
+    TRY(worker_.pass.opShouldContinue());  // after a stop, attributes may be missing
     if (!TRY(moveToPlace(temporary, file.get()))) return {};
     if (!isLink_) registerFile(file.get());
     applyFlags(item);
@@ -196,7 +196,7 @@ class Writer {
     return file;
   }
 
-  // Reading what can't be written would take time, and may cost.
+  // Reading a file that the disk can't hold would take time, and may cost money.
   Result<> checkRoom(int file) {
     struct statvfs volume;
     if (::fstatvfs(file, &volume) != 0) return {};
@@ -215,7 +215,7 @@ class Writer {
 
   // --- Putting it in its place ---
 
-  // False when something came there meanwhile, as from another restore, that is kept.
+  // Returns false when another program or restore has put an item there meanwhile, and that is kept.
   Result<bool> moveToPlace(TemporaryName& temporary, int file) {
     while (!existing_) {
       if (temporary.moveTo(name_, RENAME_NOREPLACE)) return true;
@@ -223,7 +223,7 @@ class Writer {
       if (errno != EEXIST) return fail(posixError(errno, "failed to replace " + path_));
       if (TRY(keepsWhatIsThere())) return false;
     }
-    // What was there must not go before the new data are on the disk.
+    // The old item must not go before the new data are on the disk.
     if (!isLink_) TRY(syncToDisk(file, path_));
     if (existing_->isDirectory()) {
       TRY(replaceDirectory(temporary));
@@ -233,7 +233,7 @@ class Writer {
     return fail(posixError(errno, "failed to replace " + path_));
   }
 
-  // What is mounted below a directory would be deleted with it.
+  // Deleting the directory would also delete the files of volumes that are mounted in it.
   Result<> checkNothingIsMountedInDirectory() {
     std::error_code error;
     const auto directory =
@@ -264,7 +264,7 @@ class Writer {
     }
     std::error_code error;
     std::filesystem::remove_all(fmt::format("{}/{}", heldPath(directory), aside), error);
-    if (error)  // which does not make the file less restored
+    if (error)  // the new file is restored all the same
       restore_.errorOccurred(
           posixError(error.value(), fmt::format("Failed to delete existing directory {}, now {}", path_, aside)),
           path_);
@@ -273,7 +273,7 @@ class Writer {
 
   // --- Using what was restored before ---
 
-  // Another name for a file. False when it must be written.
+  // Links the item to a file that was restored before. Returns false when the item must be written instead.
   bool link(const RestoredFiles::File& first) {
     const Descriptor file = first.open();
     if (!file) return false;
@@ -288,7 +288,7 @@ class Writer {
 
   bool clone(int file) {
     if (!restore_.canClone) return false;
-    std::call_once(restore_.clonesWereTried, [&] {  // a file onto itself, which only fails where nothing can be cloned
+    std::call_once(restore_.clonesWereTried, [&] {  // cloning a file onto itself shows whether the volume can clone
       if (::ioctl(file, FICLONE, file) != 0 && (errno == EOPNOTSUPP || errno == ENOTTY)) restore_.canClone = false;
     });
     if (!restore_.canClone) return false;
@@ -297,7 +297,7 @@ class Writer {
     if (!source) return false;
     const Descriptor from = source->open();
     const auto status = FileStatus::ofDescriptor(from.get());
-    // Whoever writes to a file can set back its modification time, but not this one.
+    // Whoever writes to a file can set back its modification time, but not its change time.
     const bool isUnchanged = status && status->changeTime == source->status.changeTime;
     if (isUnchanged && ::ioctl(file, FICLONE, from.get()) == 0) return true;
     restore_.clones.remove(*cloneKey_);
@@ -324,7 +324,7 @@ class Writer {
   const bool isLink_, hasOtherNames_;
   RestoredFiles::Key inodeKey_{};
   std::optional<RestoredFiles::Key> cloneKey_;
-  std::optional<FileStatus> existing_;  // what is in the place
+  std::optional<FileStatus> existing_;  // the item that has the name now
 };
 
 }  // namespace

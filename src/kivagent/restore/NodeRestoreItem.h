@@ -11,11 +11,11 @@ namespace kiv {
 class RestoreItemWorker;
 class TreeRestoreItem;
 
-// One entry of a directory, to be restored by one worker. A file is written beside its place, with all that belongs to
-// it, and then takes it: what was there before stays whole until then, and goes only then.
+// One entry of a directory, to be restored by one worker. A file is written under a temporary name, with all its
+// metadata, and then moved to its place. Until then, a file that was there before stays whole.
 struct NodeRestoreItem {
   std::shared_ptr<TreeRestoreItem> directory;
-  size_t index = 0;  // there
+  size_t index = 0;  // in the directory
 
   const Node& node() const;
   const std::string& name() const;

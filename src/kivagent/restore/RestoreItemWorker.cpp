@@ -20,7 +20,7 @@ Result<ByteView> RestoreItemWorker::readBlob(const BlobLoc& named, uint64_t file
   TRY(pass.opShouldContinue());
   const BlobLoc blobLoc = TRY(pass.restore.source->locate(named, &pass));
   const auto read = [&] {
-    // Trees, which are read with the same buffers, may be longer.
+    // The limit is not for trees, which are read with the same buffers and may be longer.
     const uint64_t before = std::exchange(buffers.longestPlaintext, std::max(fileSize, kLongestChunk));
     auto blob = archive.read(blobLoc, buffers, &dtd_, &pass);
     buffers.longestPlaintext = before;

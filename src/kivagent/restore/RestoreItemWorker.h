@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-// Something that has been written and is held open; a link only as a path (O_PATH).
+// An item that has been written, and is open to get its metadata; a link is open only as a path (O_PATH).
 struct RestoredItem {
   const Node& node;
   int descriptor;
@@ -21,12 +21,12 @@ class RestoreItemWorker final {
 
   void run();  // until all is done, or until a stop: then it finishes the item in hand
 
-  // Waits for an object that is not downloadable yet. The bytes lie in one of the buffers. An object that unpacks to
-  // more than both a chunk and the size of its file is damaged.
+  // Reads a blob into one of the worker's buffers. Waits for an object that can't be downloaded yet. An object that
+  // unpacks to more than both a chunk and the size of its file is damaged.
   Result<ByteView> readBlob(const BlobLoc& named, uint64_t fileSize = 0);
   void requestArchivedObjects(const Node& node);
 
-  Owner ownerOf(const Node& node);  // once it is restored, as the next
+  Owner ownerOf(const Node& node);  // that the restored item gets, like modeOf()
   mode_t modeOf(const Node& node) const;
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
   void applyMetadata(const RestoredItem& item);

@@ -118,7 +118,7 @@ Result<> RestoreJob::restore() {
   return result;
 }
 
-// Here "path" is only what the user reads, but for its last component, the directory to restore into.
+// For a share, only the last component of "path" counts, the directory to restore into. Users read the rest.
 Result<> RestoreJob::mountDestination(const std::string& uncPath) {
   const std::string relativePath = stringByAppendingPathComponent(
       json::text(request_.destinationParams, "relativePath").value_or(""), lastPathComponent(destination_));
@@ -130,7 +130,7 @@ Result<> RestoreJob::mountDestination(const std::string& uncPath) {
   return {};
 }
 
-// A lost or damaged file is no reason to restore nothing.
+// Without the configuration, or with a damaged one, files can still be restored.
 static Result<BackupConfig> readConfig(const StorageLocationFS& slfs, const BackupSetPaths& paths, ActivityJob& job) {
   const auto data = slfs.contentsOfFileAtRelativePath(paths.backupConfig(), nullptr, &job);
   if (!data && !data.error().isNotFound()) return fail(data.error());
@@ -144,8 +144,7 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openRecord() {
   const BackupRecord& record = request_.backupRecord;
   const std::string& backupSetUUID = record.backupPlanUUID;
   const BackupConfig config = TRY(readConfig(*slfs_, BackupSetPaths(backupSetUUID), job_));
-  // Whether the set is encrypted is told by its keys: the configuration is a plain file, which anybody may have
-  // changed.
+  // The set is encrypted if it has keys. The configuration is not asked: anybody may have changed that plain file.
   auto keySet = openPlanKeySet(*slfs_, backupSetUUID, request_.planDbId, services_.storage.secrets, &job_,
                                request_.encryptionPassword);
   if (keySet || !keySet.error().isNotFound() || request_.encryptionPassword)
@@ -166,7 +165,7 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
   const auto open = [&](bool anew) -> Result<std::unique_ptr<RestoreSource>> {
     const auto cached = TRY(services_.kiv5Indexes->cacheIndexes(request_.storageLocation, bucket,
                                                                 Kiv5CacheJob::opened(keySet), &job_, {}, anew));
-    // What they lack may be needed by nobody, or be in others, too.
+    // The blobs of a skipped pack may be needed by nobody, or be in other packs, too.
     for (const Error& error : cached.packErrors) job_.log.writeLine("Skipping a pack: " + error.description());
     return Kiv5RestoreSource::open(*slfs_, bucket, keySet, *decryptor_, BlobKey::fromJSON(record.kiv5TreeBlobKey),
                                    &job_);
@@ -194,14 +193,14 @@ Result<> RestoreJob::runPasses() {
       job_.log.writeLine("Finished requesting Glacier objects. Waiting for objects to become downloadable.");
       restore_.requestedArchivedObjects = true;
     }
-    needsRequests = TRY(runPass(false));  // once at most
+    needsRequests = TRY(runPass(false));  // true once at most
     TRY(job_.opShouldContinue());
   } while (needsRequests);
   return restore_.syncToDisk();
 }
 
 Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
-  // Archived objects take hours. Without its share, the mount point is a directory of the local disk.
+  // While archived objects were awaited, the share may have gone, and left its mount point as a local directory.
   if (share_) TRY(share_->perform([this] { return share_->checkMounted(); }));
   const bool withFullPaths = json::text(request_.destinationParams, "restoreOption") == "original";
   const auto selections = RestoreSelection::forPaths(request_.selectedRelativePaths, withFullPaths);
@@ -221,7 +220,7 @@ Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
     const std::vector<RestoreSelection>& selections) {
   BufferSet buffers("restore job");
   std::vector<std::shared_ptr<const Node>> nodes;
-  std::vector<Tree> trees;  // those that lead to the last node; most are the next one's, too, since paths are sorted
+  std::vector<Tree> trees;  // above the last node; as paths are sorted, most are above the next node, too
   std::span<const std::string> previous;
   for (const RestoreSelection& selection : selections) {
     const std::span<const std::string> components = selection.components;
@@ -254,8 +253,9 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
       name = std::move(directory.back());
       directory.pop_back();
     } else {
-      // A directory that is there takes what is restored, and stays what it is. Only all of a record goes into it
-      // directly, and what has the same name takes its place.
+      // If the destination is a directory already, the selected item becomes an entry of it. But the whole backed-up
+      // folder, or a directory with the destination's name, is restored into it directly, and a file with that name
+      // replaces it.
       const auto& components = selections[i].components;
       const std::string ownName =
           components.empty() ? lastPathComponent(request_.backupRecord.localPath.value_or("")) : components.back();

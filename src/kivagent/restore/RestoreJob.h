@@ -23,7 +23,7 @@ struct RestoreRequest {
   Activity activity;  // as the agent has stored it
   StorageLocation storageLocation;
   BackupRecord backupRecord;
-  std::optional<int64_t> planDbId;                // whose keys this computer has, if the set is a plan's
+  std::optional<int64_t> planDbId;                // the set's plan, if this computer has that and its keys
   std::optional<std::string> encryptionPassword;  // when this computer may not know the key
   std::vector<std::string> selectedRelativePaths;
   // "path", the destination; "restoreOption", of which only "original" matters. On a network share also "mountPoint",
@@ -37,7 +37,7 @@ struct RestoreRequest {
 struct RestoreServices {
   const StorageServices& storage;
   RecordsInUse& recordsInUse;
-  // For a location with an archive; null for others. May be absent.
+  // Returns null for a location without an archive. May be absent.
   std::function<std::unique_ptr<ArchiveRetriever>(const ArchivedBackupSet&)> makeArchiveRetriever = {};
   Kiv5CacheJobManager* kiv5Indexes = nullptr;  // needed for backups of version 5 only
 };
@@ -60,7 +60,7 @@ class RestoreJob final : public ManagedJob {
   Result<std::unique_ptr<RestoreSource>> openRecord();
   Result<std::unique_ptr<RestoreSource>> openKiv5();
   Result<> runPasses();
-  // Whether it met objects that must be requested first.
+  // Returns true when the pass met archived objects that were not requested yet: then another pass must request them.
   Result<bool> runPass(bool requestsArchivedObjects);
   Result<std::vector<std::shared_ptr<const Node>>> selectedNodes(const std::vector<RestoreSelection>& selections);
   Result<std::vector<NodeRestoreItem>> selectedItems(const std::vector<RestoreSelection>& selections,
@@ -71,7 +71,7 @@ class RestoreJob final : public ManagedJob {
   const RestoreRequest request_;
   const RestoreServices services_;
   std::optional<RecordsInUse::Use> recordInUse_;  // until the end of the restore
-  std::string destination_;                       // a local path, once the share is mounted on which it may lie
+  std::string destination_;                       // a local path; for a share, once that is mounted
   bool destinationWasThere_ = false;              // as a directory, before the first pass
   std::shared_ptr<UNCVolume> share_;
   ActivityJob job_;

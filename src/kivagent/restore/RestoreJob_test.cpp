@@ -35,10 +35,10 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
   special.mac_st_flags = FileStatus::kNoDump;
   Node first = file("linked");
   first.mac_st_nlink = 2;
-  Node reused = file("other");  // an inode number that had another file before
+  Node reused = file("other");  // another file, which got the same inode number later
   reused.mac_st_ino = first.mac_st_ino;
   reused.mac_st_nlink = 2;
-  Node snapshot = first;  // of the same file
+  Node snapshot = first;  // the same file, backed up from a snapshot
   snapshot.mac_st_dev = 1;
   Node sparse = file(std::string(1 << 20, '\0') + "data" + std::string(1 << 20, '\0'));
   sparse.isSparse = true;
@@ -103,7 +103,7 @@ TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
 TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   Node node = file("new");
   const auto root = [&] { return directory({{"item", node}}); };
-  const timespec times[] = {{}, {1'600'000'000, 123'456'789}};  // the same microsecond
+  const timespec times[] = {{}, {1'600'000'000, 123'456'789}};  // the node's time but for nanoseconds
   const auto setTime = [&] { ::utimensat(AT_FDCWD, at("item").c_str(), times, AT_SYMLINK_NOFOLLOW); };
 
   auto careful = request(root());
@@ -412,7 +412,7 @@ TEST_F(RestoreJobTest, LinksToWhatAnEarlierTryHasRestored) {
     if (path == *inner.treeBlobLoc->relativePath) std::this_thread::sleep_for(std::chrono::milliseconds(200));
     return {};
   };
-  for (const std::string name : {"directory/name", "file"}) {  // which is looked at last, and first
+  for (const std::string name : {"directory/name", "file"}) {  // restored last, and first
     std::filesystem::remove(at(name));
     restore(root);
     EXPECT_EQ(FileStatus::ofPath(at("file"))->nlink, 2) << name;
@@ -420,7 +420,7 @@ TEST_F(RestoreJobTest, LinksToWhatAnEarlierTryHasRestored) {
 
   if (::geteuid() != 0) return;
   std::filesystem::remove(at("directory/name"));
-  ASSERT_EQ(::chown(at("file").c_str(), 1234, 1234), 0);  // somebody else's, with any content
+  ASSERT_EQ(::chown(at("file").c_str(), 1234, 1234), 0);  // another user may have written anything into it
   EXPECT_EQ(restore(root).countOfFiles, 2);
   EXPECT_EQ(FileStatus::ofPath(at("directory/name"))->uid, 0);
 }
@@ -541,7 +541,7 @@ TEST_F(RestoreJobTest, RestoresMoreSelectedFilesThanCanBeOpen) {
   ::setrlimit(RLIMIT_NOFILE, &usual);
 }
 
-// What each file costs must not grow with their number.
+// The time and memory that each file takes must not grow with the number of files.
 TEST_F(RestoreJobTest, RestoresManySmallFilesInLittleTimeAndMemory) {
   constexpr int kDirectories = 10, kFiles = 1000;
   const Node small = file("small");
@@ -560,7 +560,7 @@ TEST_F(RestoreJobTest, RestoresManySmallFilesInLittleTimeAndMemory) {
   EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 100'000) << "KB";
 }
 
-// Objects can be read once all have been requested.
+// An archive whose objects can be read once they have been requested.
 struct Archive final : ArchiveRetriever {
   using ArchiveRetriever::ArchiveRetriever;
   bool request(const BlobLoc& blobLoc, OpDelegate*) override {

@@ -11,7 +11,7 @@ namespace {
 
 using RestoreKilledTest = TestRestore;
 
-// From now on this process ends at the first such system call, before it does anything.
+// Lets this process be killed at its next such system call, before the call does anything.
 bool dieAtSystemCall(uint32_t number) {
   sock_filter steps[] = {{BPF_LD | BPF_W | BPF_ABS, 0, 0, offsetof(seccomp_data, nr)},
                          {BPF_JMP | BPF_JEQ | BPF_K, 0, 1, number},
@@ -31,7 +31,7 @@ TEST_F(RestoreKilledTest, EveryFileIsWholeWhereverItEnds) {
   linked.mac_st_nlink = 2;
   const Node root = directory({{"file", half}, {"was directory", half}, {"name 1", linked}, {"name 2", linked}});
 
-  constexpr uint32_t kHalfWay = UINT32_MAX;  // between the two writes
+  constexpr uint32_t kHalfWay = UINT32_MAX;  // between the two halves of a file
   for (const uint32_t call :
        {kHalfWay, uint32_t{SYS_fchownat}, uint32_t{SYS_fchmod}, uint32_t{SYS_utimensat}, uint32_t{SYS_fsync},
         uint32_t{SYS_renameat2}, uint32_t{SYS_linkat}, uint32_t{SYS_unlinkat}, uint32_t{SYS_syncfs}}) {

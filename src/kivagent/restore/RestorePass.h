@@ -27,14 +27,14 @@
 //   NodeRestoreItem     the work on the stack: one entry of a directory
 namespace kiv {
 
-// Restores of version 5 are told a little differently, and clients know both.
+// What differs in restores of version-5 backups, mostly in their messages. Clients know both manners.
 struct RestoreManner {
-  bool namesSelection;            // where the log says what goes where
-  const char* requestingObjects;  // the message meanwhile
-  const char* searched;           // in which a selected path was not found
+  bool namesSelection;            // in the log's line about the destination
+  const char* requestingObjects;  // the activity's message while that is done
+  const char* searched;           // named in the error when a selected path is not found
   bool countsStop;                // as an error
   bool storesLog;                 // at a managed storage location, too
-  const char* cacheDirectory;     // that of the storage location, for what archives give out
+  const char* cacheDirectory;     // its name in the storage location's cache, for data from archives
 };
 inline constexpr RestoreManner kRestoreManner{
     true, "Requesting Glacier objects be made downloadable", "snapshot", false, true, "kiv"};
@@ -43,12 +43,12 @@ inline constexpr RestoreManner kKiv5RestoreManner{false, "Requesting Glacier obj
 
 struct Restore {
   void log(const std::string& line);
-  // A stop ends what is being done with an error, which is none. The path may be empty.
+  // Reports an error. A stop makes the work in hand fail, which is told only once. The path may be empty.
   void errorOccurred(const Error& error, const std::string& path = {});
-  // Of metadata that an item goes without. What the destination can't hold at all is only logged: the user knows that
-  // or doesn't care.
+  // Reports metadata that an item goes without. What the destination can't hold at all is only logged: the user knows
+  // that or doesn't care.
   void metadataFailed(const Error& error, const std::string& path);
-  // Of a directory that was there: other volumes may be mounted below the destination.
+  // Notes the volume of an existing directory for syncToDisk(): other volumes may be mounted below the destination.
   void willWriteIn(int directory);
   // What is reported as restored must outlast a power cut.
   Result<> syncToDisk();
@@ -57,12 +57,12 @@ struct Restore {
   const RestoreManner& manner;
   const bool overwriteExistingFiles;
   const Owner requestor;            // who asked for the restore
-  const bool isFromNetworkShare;    // the owners and modes there are not those of files
-  const Date agentStart;            // what restores left before is from killed ones
-  RestoreSource* source = nullptr;  // both are there before the first pass
+  const bool isFromNetworkShare;    // owners and modes recorded there are not those of the files
+  const Date agentStart;            // temporary files from before were left by killed restores
+  RestoreSource* source = nullptr;  // set before the first pass, like the archive
   ArchiveRetriever* archive = nullptr;
 
-  // Users read the path on the share that they gave, not the one where the agent has mounted it. Both empty: no share.
+  // Messages show the share's path as the user gave it, not where the agent has mounted it. Both empty: no share.
   std::string mountedPath = {}, givenPath = {};
 
   NameCache names;
@@ -70,15 +70,15 @@ struct Restore {
   RestoredFiles clones;     // only large ones, and only while the file system can clone
   std::atomic<bool> canClone = true;
   std::once_flag clonesWereTried;
-  std::atomic<bool> diskWasFull = false;  // then sizes are compared first
+  std::atomic<bool> diskWasFull = false;  // then a file is only read if there is room for it
   std::mutex flagsMutex;                  // guards flagsToSet
-  // Of files with several names, which come last: an immutable file gets no more names.
+  // The flags of files with several names are set last: an immutable file can't get another name.
   std::vector<std::pair<RestoredFiles::File, Node>> flagsToSet;
   std::mutex volumesMutex;              // guards volumes
-  std::map<dev_t, Descriptor> volumes;  // a directory of each. Open from the start, or errors of the disk are missed
+  std::map<dev_t, Descriptor> volumes;  // a directory on each. Open before all writing, or disk errors are missed
 
   std::atomic<uint64_t> bytesProcessed = 0, filesProcessed = 0;
-  std::atomic<int> waitingForArchive = 0;  // workers
+  std::atomic<int> waitingForArchive = 0;  // number of workers
   std::atomic<bool> requestsArchivedObjects = false, requestedArchivedObjects = false;
   std::atomic<uint64_t> objectsRequested = 0;
   std::atomic<bool> loggedAbort = false;
@@ -92,11 +92,11 @@ class RestorePass final : public Stoppable {
   // A pass that requests archived objects writes nothing.
   RestorePass(Restore& restore, bool requestsArchivedObjects);
 
-  // Until all is done, or until a stop.
+  // Returns when all is done, or after a stop.
   void run(std::vector<NodeRestoreItem> selectedItems);
-  void selectedDirectoryDidFinish();  // with all that was selected for it
+  void selectedDirectoryDidFinish();  // called when all that was selected for a directory is done
 
-  // Somebody met an object that must be requested. True when nobody has done that: then this pass is over.
+  // Called by a worker that met an archived object. Ends the pass and returns true if no objects were requested yet.
   bool stopForRequests();
   bool wasStoppedForRequests() const { return stoppedForRequests_; }
 
@@ -105,7 +105,7 @@ class RestorePass final : public Stoppable {
   WorkStack<NodeRestoreItem> stack;
 
  private:
-  const std::stop_callback<std::function<void()>> userStop_;  // leads to that of the pass
+  const std::stop_callback<std::function<void()>> userStop_;  // the user's stop ends the pass
   std::atomic<bool> stoppedForRequests_ = false;
   std::atomic<size_t> remainingDirectories_ = 0;
 };

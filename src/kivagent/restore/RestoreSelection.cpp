@@ -12,7 +12,7 @@ static Components componentsOf(std::string_view path) {
   Components components;
   while (!path.empty()) {
     const std::string_view component = path.substr(0, path.find('/'));
-    // A backed-up file is itself named "." by clients.
+    // When the backed-up folder is a single file, clients name it ".".
     if (!component.empty() && component != ".") components.emplace_back(component);
     path.remove_prefix(std::min(component.size() + 1, path.size()));
   }

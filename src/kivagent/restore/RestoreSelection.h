@@ -13,7 +13,7 @@ struct RestoreSelection {
   bool operator==(const RestoreSelection&) const = default;
 
   // A single path takes the place of the destination. Several go below it: as they lie in their common directory, or
-  // with their full paths. What another one contains is left out.
+  // with their full paths. A path below another one is left out.
   static std::vector<RestoreSelection> forPaths(const std::vector<std::string>& paths, bool withFullPaths);
 };
 

@@ -7,7 +7,7 @@
 
 namespace kiv {
 
-// The backup that a restore reads. Whatever version wrote it, what it hands out is of today's form. Any thread.
+// The backup that a restore reads. Its nodes and trees have today's form, whatever version wrote them. Any thread.
 class RestoreSource {
  public:
   virtual ~RestoreSource() = default;
@@ -25,11 +25,11 @@ class RestoreSource {
   virtual Result<BlobLoc> locate(const BlobLoc& blobLoc, OpDelegate* /*opDelegate*/) { return blobLoc; }
   BlobLocReader reader;
 
-  const bool containsGlacierArchives;  // "glacier:VAULT:ARCHIVE" as places of blobs
+  const bool containsGlacierArchives;  // blobs may lie at "glacier:VAULT:ARCHIVE"
   const bool needsRequests;            // before it can be read, whatever the record's storage class is
 
  protected:
-  // Without a decryptor if the set is not encrypted. Both must outlive the source.
+  // `decryptor` is null if the set is not encrypted. `slfs` and `decryptor` must outlive the source.
   RestoreSource(const StorageLocationFS& slfs, const std::string& backupSetUUID, const Decryptor* decryptor,
                 bool containsGlacierArchives, bool needsRequests)
       : reader(slfs, backupSetUUID, decryptor),
@@ -37,7 +37,7 @@ class RestoreSource {
         needsRequests(needsRequests) {}
 };
 
-// A record of today's sets, or what was made from one of version 6.0.
+// A record of today's version, or one that was made from a version-6.0 backup.
 class BackupRecordSource final : public RestoreSource {
  public:
   BackupRecordSource(std::shared_ptr<const Node> root, const StorageLocationFS& slfs, const std::string& backupSetUUID,

@@ -17,21 +17,21 @@ namespace kiv {
 class RestoredFiles final {
  public:
   using Key = std::array<uint8_t, 16>;
-  // Clones are made only where whoever may write the one file may write the other: he could do so while it is cloned.
+  // Only files with the same owner, mode and ACL are cloned: whoever may write the original could do so meanwhile.
   static Key keyForClone(const Node& node, Owner owner);
-  // Names with one key were hard links of one another. An inode number alone would not tell: snapshots have the same
-  // ones, numbers are used again, and the nodes of a record may come from backups of different days. Where it is in
-  // doubt, files are better separate: writing one of them must never change another.
+  // Names with the same key were hard links of one file. An inode number alone would not tell: snapshots have the same
+  // numbers, numbers are used again, and the nodes of a record may come from backups of different days. In doubt, files
+  // are restored separately: writing one of them must never change another.
   static Key keyForInode(const Node& node);
 
   struct File {
     std::string path;
     FileStatus status;
-    Descriptor open() const;  // none when the path leads to anything else by now
+    Descriptor open() const;  // no descriptor when the path leads to another or a changed file
   };
 
   std::optional<File> find(const Key& key) const;
-  // The first one stays. Answers it when that is another.
+  // Keeps the file that was first added with the key. Returns that one if it is another.
   std::optional<File> add(const Key& key, File file);
   void remove(const Key& key);
 

@@ -32,7 +32,8 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
     applyACL(item);
   }
 
-  // Changing the owner has cleared some bits. Those that give the owner's rights away are for the right one only.
+  // Changing the owner has cleared some bits. Set-user-id and set-group-id give the owner's rights away, so they are
+  // only set again if the owner is the right one.
   mode_t mode = modeOf(node);
   if (!ownerIsSet) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
   if (!isLink && ::fchmod(item.descriptor, mode) != 0) log("Failed to set mode");
@@ -68,7 +69,7 @@ Result<Bytes> RestoreItemWorker::readBlobs(const std::vector<BlobLoc>& blobLocs)
 void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
   if (!item.wasThere && item.node.xattrsBlobLocs.empty()) return;
   const auto apply = [&]() -> Result<> {
-    // First of all: when these can't be had, the item keeps what it has.
+    // The saved attributes are read first: if that fails, the item keeps those that it has.
     XattrSet saved;
     if (!item.node.xattrsBlobLocs.empty()) {
       const Bytes data = TRY(readBlobs(item.node.xattrsBlobLocs));
@@ -78,7 +79,7 @@ void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
     const std::string held = heldPath(item.descriptor);
     const auto check = [&](int result, const std::string& text) {
       if (result == 0) return;
-      // Only files and directories can have attributes of users.
+      // Links can't have the attributes of users, which fails with EPERM in place of ENOTSUP.
       const int number = errno == EPERM && S_ISLNK(item.node.mac_st_mode) ? ENOTSUP : errno;
       pass.restore.metadataFailed(posixError(number, text), item.path);
     };

@@ -12,7 +12,7 @@ namespace kiv {
 
 // A text of one letter finds nearly everything that was ever backed up, and the client may be gone.
 constexpr size_t kMostWaitingResults = 200'000;
-// Each is told with its whole backup record.
+// Each result is sent with its whole backup record.
 constexpr std::ptrdiff_t kMostPoppedResults = 1000;
 
 SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string searchText,
@@ -26,7 +26,7 @@ SearchJob::SearchJob(std::vector<BackupPlan> activeBackupPlans, std::string sear
   for (const BackupPlan& plan : plans_) {
     threads_.emplace_back([this, &plan] {
       auto searched = withinMemory([&] { return searchBackupPlan(plan); });
-      // What a stop interrupts fails in its own words.
+      // After a stop, the error tells of the stop, not of what the stop has interrupted.
       if (!searched && stopRequested()) searched = opShouldContinue();
       if (!searched) LOG_ERROR("search error: {}", searched.error());
       const std::lock_guard lock(mutex_);

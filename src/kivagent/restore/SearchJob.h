@@ -13,9 +13,9 @@
 
 namespace kiv {
 
-// Looks for files and directories by name in the backup sets of several plans, all at once: in their local indexes, so
-// a plan whose index is lost or being built gives an error. Starts when it is made. Any thread; its end waits for its
-// threads.
+// Looks for files and directories by name in the backup sets of several plans, all at once. Only their local indexes
+// are searched, so a plan whose index is lost or being built gives an error. The search starts in the constructor, and
+// the destructor waits for its threads. Any thread.
 class SearchJob final : private BackupSetDBSearchDelegate, private Stoppable {
  public:
   static constexpr std::string_view errorDomain = "SearchJobErrorDomain";
@@ -41,7 +41,7 @@ class SearchJob final : private BackupSetDBSearchDelegate, private Stoppable {
   const StorageLocationWithDbId storageLocationWithDbId_;
   const StorageServices services_;
 
-  std::mutex mutex_;  // guards the two below
+  std::mutex mutex_;  // guards results_ and unfinishedPlans_
   std::deque<SearchResult> results_;
   size_t unfinishedPlans_;
 

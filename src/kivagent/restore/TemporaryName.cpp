@@ -13,7 +13,7 @@
 
 namespace kiv {
 
-constexpr size_t kRandomLength = 12;  // unlike that of files which others write
+constexpr size_t kRandomLength = 12;  // other writers' temporary names have another length
 
 TemporaryName::TemporaryName(int directory)
     : directory_(directory), name_(std::string(kTemporaryPrefix) + stringWithRandomCharacters(kRandomLength)) {}

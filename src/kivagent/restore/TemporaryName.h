@@ -6,7 +6,8 @@
 
 namespace kiv {
 
-// A name beside the one that is wanted. What has it goes, unless it was moved.
+// A name for an item that is written beside its place, and then moved there. The destructor deletes the item if it
+// still has the temporary name.
 class TemporaryName {
  public:
   explicit TemporaryName(int directory);
@@ -16,8 +17,8 @@ class TemporaryName {
   const char* text() const { return name_.c_str(); }
   bool moveTo(const char* name, unsigned flags);
 
-  // Removes the files and links that had such a name in the directory before the date, when their restore was killed.
-  // Not directories: whoever owns this one could give the name to somebody else's.
+  // Removes files and links in the directory that have such names and are older than the date: their restore was
+  // killed. Directories stay, because the owner of this one could give such a name to somebody else's.
   static void removeOld(int directory, Date before);
 
  private:

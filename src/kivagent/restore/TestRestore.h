@@ -142,7 +142,7 @@ class TestRestore : public testing::Test, public JobHost, private StorageLocatio
   const SecretStore secrets_{cryptor_, kTestRoot.directory};
   const StorageServices storage_{registry_, secrets_, *this};
   std::optional<RecordsInUse> recordsInUse_ =
-      std::optional<RecordsInUse>(std::in_place);  // made anew by the next agent
+      std::optional<RecordsInUse>(std::in_place);  // tests make it anew, as the next agent does
   RestoreServices services_{storage_, *recordsInUse_};
 };
 

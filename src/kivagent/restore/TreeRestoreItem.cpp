@@ -36,7 +36,8 @@ TreeRestoreItem::TreeRestoreItem(Descriptor descriptor, std::string path, Tree s
       tree_(std::move(selected)),
       remainingChildCount_(tree_->children().size()) {}
 
-// A loop, since trees can be deeper than stacks: what the last reference to a parent would end in here waits its turn.
+// Trees can be deeper than the stack. So when the last reference to a parent goes, the parent is not destroyed in here,
+// but by the loop of the outermost destructor.
 TreeRestoreItem::~TreeRestoreItem() {
   static thread_local std::vector<std::shared_ptr<TreeRestoreItem>> parents;
   static thread_local bool isEnding = false;
@@ -125,7 +126,7 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
     const Owner& owner = worker.pass.restore.requestor;
     ::fchown(descriptor(), owner.uid, owner.gid);
     for (const char* acl : {FileACL::kOwn, FileACL::kInherited})
-      ::fremovexattr(descriptor(), acl);  // it has none of its own yet
+      ::fremovexattr(descriptor(), acl);  // those that its parent handed on
   }
   return {};
 }
@@ -174,7 +175,7 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     const bool isDescribed = node.computerOSType != Node::kMacOS || node.mac_st_mode != 0;
     if (worker.pass.requestsArchivedObjects) {
       worker.requestArchivedObjects(node);
-    } else if (isDescribed) {  // not when that was in a tree that could not be read
+    } else if (isDescribed) {  // false if a version-5 directory's own tree, which describes it, can't be read
       const std::string path = directory->path();
       const RestoredItem item{node, directory->descriptor(), path, directory->wasThere_};
       worker.applyMetadata(item);

@@ -14,15 +14,15 @@ namespace kiv {
 
 struct Restore;
 
-// A directory in which things are restored. It stays open meanwhile: the names in it are used with its descriptor, so
-// that no link can lead elsewhere. Its own attributes come last, when all below it is done.
+// A directory into which items are restored. It stays open until they are done, and they are reached through its
+// descriptor, so that no link can lead elsewhere. Its own attributes are set last.
 //
-// Made and processed by one worker; the children count down from any.
+// One worker makes and processes the object; any worker may call childDidFinish().
 class TreeRestoreItem final {
  public:
-  // The place of things selected, its children. This directory itself is left as it is.
+  // Makes the directory into which selected items go, which are its children. The directory itself is left as it is.
   TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected);
-  // A directory of the backup: the item's.
+  // Makes a directory of the backup, which is itself an item to restore.
   explicit TreeRestoreItem(const NodeRestoreItem& item) : parent_(item.directory), index_(item.index) {}
   ~TreeRestoreItem();
 
@@ -31,15 +31,15 @@ class TreeRestoreItem final {
   void childDidFinish(RestoreItemWorker& worker);
 
   const Tree::Child& child(size_t index) const { return tree_->children()[index]; }
-  // Here; see renameWhatDiffersByCase().
+  // The name that the child gets, which may not be the one in the backup: see renameWhatDiffersByCase().
   const std::string& nameOfChild(size_t index) const;
   // On USB sticks and shares "a" and "A" mostly are one name, and one of two such items would take the other's place.
   void renameWhatDiffersByCase(Restore& restore);
   int descriptor() const { return descriptor_.get(); }
   std::string path() const;
   bool holdsSelection() const { return !parent_; }  // its children were selected by their names
-  bool wasThere() const { return wasThere_; }       // before the restore; else there is only what it has made
-  // Whether files made here get an ACL that is not theirs.
+  bool wasThere() const { return wasThere_; }       // before the restore; if not, all in it was restored
+  // Whether new files in the directory inherit an ACL from it.
   bool handsOnACL() const { return handsOnACL_; }
 
  private:
@@ -47,18 +47,18 @@ class TreeRestoreItem final {
   void finish(RestoreItemWorker& worker);
   const Tree::Child& entry() const { return parent_->child(index_); }
   bool containsItself() const;
-  bool tellsCase() const;  // whether names that differ by case alone are two here
+  bool tellsCase() const;  // whether "a" and "A" are two names in the directory
   const Node& node() const { return node_ ? *node_ : *entry().node; }
 
-  std::shared_ptr<TreeRestoreItem> parent_;  // null above what was selected
-  const size_t index_ = 0;                   // there
-  const std::string path_;                   // only above what was selected: those of deep trees add up
+  std::shared_ptr<TreeRestoreItem> parent_;  // null for the directory into which selected items go
+  const size_t index_ = 0;                   // in the parent
+  const std::string path_;                   // empty if there is a parent: the paths of deep trees add up
   Descriptor descriptor_;
   bool wasThere_ = true;
   bool handsOnACL_ = false;
   std::optional<Tree> tree_;
-  std::map<size_t, std::string> names_;  // of the children that have others here than in the backup
-  std::shared_ptr<const Node> node_;     // null while it is the one in the parent
+  std::map<size_t, std::string> names_;  // by index, of children that are not named as in the backup
+  std::shared_ptr<const Node> node_;     // null if the parent's tree describes the directory
   std::atomic<size_t> remainingChildCount_ = 0;
 };
 
