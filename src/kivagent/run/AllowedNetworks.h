@@ -15,7 +15,7 @@ namespace kiv {
 // Whether this computer is on a network on which a plan may back up. A run has one; any of its threads may ask.
 class AllowedNetworks final {
  public:
-  // What it asks. The name that the system withholds may be known to a client.
+  // Where the answers come from. If the system withholds the name of the Wi-Fi network, a client may know it.
   struct Sources {
     std::function<bool(std::chrono::nanoseconds)> wait;  // false: the run stops
     std::function<void(const Error&)> errorOccurred;     // for the run's list of errors
@@ -29,7 +29,7 @@ class AllowedNetworks final {
 
   AllowedNetworks(const BackupPlan& plan, Sources sources);
 
-  // The error says why not. Looks now, and may wait 20 seconds for a client.
+  // Looks now, and may wait 20 seconds for a client. The error says why the network is not allowed.
   Result<> isOnAllowedNetwork() const;
   // To be asked often: looks every ten seconds, on one thread at a time. The others are not held up.
   Result<> isStillOnAllowedNetwork();

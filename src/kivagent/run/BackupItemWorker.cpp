@@ -24,7 +24,7 @@ void BackupItemWorker::run(const std::stop_token& stop) {
     else if (TreeBackupItem* const* tree = std::get_if<TreeBackupItem*>(&*work))
       (*tree)->process(*this);
     else
-      // After a stop everybody waits for the files in hand, so help goes on to their end.
+      // After a stop, the run waits for the files in hand, so this worker helps with the file to its end.
       while (std::get<std::shared_ptr<FileContent>>(*work)->help(*this) && stop.stop_requested()) {
       }
     if (iterationsBetweenSleeps_ > 0 && ++iterations_ % iterationsBetweenSleeps_ == 0)
@@ -52,8 +52,8 @@ Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
     tree = fail(BackupSetWriter::errorDomain, -2, *blobLoc.relativePath + " is gone from the storage location");
   if (tree) return std::make_shared<const Tree>(*std::move(tree));
 
-  // The same directory must not get this place again, nor others one beside it, which may be damaged as well. Unless it
-  // is only that the storage location can't be asked.
+  // If the pack is still there, the tree is damaged, and others in the pack may be, too. No directory must get a tree
+  // from it again, so that all of them are stored anew.
   if (!control.stopRequested() && !tree.error().isTransientError() &&
       slfs.itemExistsAtRelativePath(*blobLoc.relativePath, &control)) {
     LOG_INFO("replacing invalid tree {}", blobLoc.description());

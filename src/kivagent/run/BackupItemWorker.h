@@ -29,16 +29,16 @@ class BackupItemWorker final {
                                            MemoryAllowance::Chunk* memory = nullptr);
   Result<BlobLoc> putTree(const Tree& tree, const BackupRunnerFolder& folder);
   Result<std::shared_ptr<const Tree>> tree(const Node& node);
-  // Whether a tree may have this node of an earlier record: the index must know what it refers to.
+  // Fails if the index lacks data of this node from an earlier record, so that no new tree may contain it.
   Result<> checkIndexed(const std::string& name, std::shared_ptr<const Node> node, const BackupRunnerFolder& folder);
 
   // Fills in times, owner and whatever else the status says.
   void describe(Node& node, const FileStatus& status);
-  // Stores ACL and extended attributes. One that can't be read is an error of the run, and the node does without.
+  // Stores ACL and extended attributes. What can't be read is an error of the run, and the node does without it.
   Result<> putAttributes(Node& node, const FileStatus& status, const Source::Attributes& attributes,
                          BackupRunnerFolder& folder, const std::string& path);
 
-  // Tries again when it takes too long, as a network share may.
+  // Tries the operation again after a timeout, which network shares may cause.
   template <class Operation>
   std::invoke_result_t<Operation> retryingTimeouts(const std::string& path, Operation operation) {
     for (const int seconds : {1, 5}) {

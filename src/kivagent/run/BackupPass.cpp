@@ -17,8 +17,8 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
-    // Who moves a folder to a larger disk may leave a link in its place. A record of the link alone would be the
-    // newest, and those with the files would be thinned away.
+    // Users who move a folder to a larger disk may leave a link in its place. A record of the link alone would be the
+    // newest, and the records with the files would be thinned away.
     if (status->isSymbolicLink() && latestNode && !S_ISLNK(latestNode->mac_st_mode)) {
       const Error error(RunControl::errorDomain, -1,
                         "It has become a link, and what that leads to is not backed up. Please choose the folder's new "
@@ -54,8 +54,8 @@ void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<con
   if (roots_.empty()) stack.finish();
 }
 
-// Directories that are moved while a folder is read may escape the workers, from where nobody has been yet to where
-// nobody comes again. So the folder is gone through once more, but only where they are now.
+// A directory that is moved while its folder is read may be missed: from a place that was not read yet to one that was.
+// So the folder is read once more, but only where such directories are now.
 bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node) {
   if (!roots_.at(&folder)) return false;  // a file
   const ChangedDirSet moved = run.agent.fileChanges.takeMovedDirs(run.planDbId());

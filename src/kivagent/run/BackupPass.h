@@ -17,10 +17,10 @@ class BackupPass final {
  public:
   BackupPass(Run& run, PreparedRun& prepared);
 
-  // The root of a folder is done; it has no node when it could not be read.
+  // Called when the root of a folder is done. `node` is null if the folder could not be read.
   void folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<const Node> node);
 
-  // By folder, those that are not done; null when the folder is a file.
+  // The roots of the folders that are not done, by folder; null for a folder that is a file.
   using Roots = std::map<BackupRunnerFolder*, std::unique_ptr<TreeBackupItem>>;
   const Roots& unfinishedRoots() const { return roots_; }  // to be called only while no worker runs
 

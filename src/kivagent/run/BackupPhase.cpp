@@ -27,7 +27,7 @@ constexpr int64_t kMostWorkers = 64;
 
 using Workers = std::vector<std::unique_ptr<BackupItemWorker>>;
 
-// Lets the workers go on for a while, or until all folders are done, which is the answer.
+// Lets the workers go on for the given time at most. Returns true when all folders are done.
 bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanoseconds time) {
   const Json& transferRate = pass.prepared.plan.transferRateJSON;
   const Date start = now();
@@ -129,7 +129,7 @@ void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCl
   const auto folders = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.backupFolders(), &run.control);
   if (!folders) return run.errors.errorOccurred(folders.error());
   for (const auto& [uuid, item] : *folders) {
-    if (!item.isDirectory || uuid == "@eaDir") continue;  // others leave files of their own there
+    if (!item.isDirectory || uuid == "@eaDir") continue;  // left there by other programs
     const auto deleted = cleaner.deleteBackupFolderIfEmpty(uuid, &run.control);
     if (!deleted)
       run.errors.errorOccurred(deleted.error());
@@ -165,8 +165,8 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
   writeSize("Total stored size after cleanup:  ");
 }
 
-// A run that finds no space fails, and one that fails removes nothing: the storage location would stay full. Nobody has
-// put anything yet, so all that the plan doesn't keep can go now, whatever became of the last runs.
+// A run fails when there is no space, and failed runs remove nothing: the storage location would stay full. This run
+// has stored nothing yet, so all that the plan doesn't keep can go now, even if the last runs had errors.
 void makeRoom(Run& run, PreparedRun& prepared) {
   if (prepared.othersWrite) return;
   const BackupPlan& plan = prepared.plan;
@@ -215,7 +215,7 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
   return true;
 }
 
-// An error that nobody mends lets the backup set grow until the storage location is full.
+// Says why nothing was removed: if nobody mends the error, the backup set grows until the storage location is full.
 void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
   const auto lasts = run.agent.lasts.load(run.planDbId());
   const auto since = lasts ? lasts->lastRetentionAppliedDate : std::nullopt;

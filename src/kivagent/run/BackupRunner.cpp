@@ -78,7 +78,7 @@ void BackupRunner::setManualResumeDate(std::optional<Date> date) {
 
 void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
   std::unique_lock lock(mutex_);
-  // What is mounted there next may be another disk.
+  // The run must not go on, because the next volume that is mounted there may be on another disk.
   const bool isWritten = storageLocation_ && folderOnVolume(*storageLocation_, volume);
   const bool isRead = mountPoints_.contains(volume.mountPoint) && run_.request.backsUp() && !volume.isMountedDMG &&
                       !volume.dontBrowse && volume.owner == 0;
@@ -126,7 +126,7 @@ void BackupRunner::report(const std::stop_token& end) {
   bool wasKeptAwake = false;
   do {
     const bool isPaused = updatePause();
-    // No battery is spent on a pause.
+    // A paused run doesn't keep the computer awake on battery power.
     const bool keepsAwake = preventsSleep_ && !(isPaused && Computer::isOnBatteryPower());
     if (!keepsAwake)
       noIdleSleep.deactivate();
@@ -184,7 +184,7 @@ void BackupRunner::runPlan() {
     }
     if (run_.errors.indexIsCorrupt()) removeCorruptIndex();
   }
-  const bool hadErrors = run_.errors.count() > 0;  // what follows doesn't count
+  const bool hadErrors = run_.errors.count() > 0;  // later errors don't count
   if (hadErrors) isHeardOf_ = true;
   if (prepared_) removeSnapshots();
   runScriptOf(plan().postflightScript);
@@ -225,7 +225,7 @@ void BackupRunner::writeHeader() {
                       plan().objectLockUpdateIntervalDays));
 }
 
-// Null when the run is stopped before it has its backup set.
+// Waits until the run is not paused and nobody else uses the backup set. Null when the run is stopped before.
 std::unique_ptr<BackupSetLocks::Lease> BackupRunner::waitForStart() {
   for (; !run_.control.stopRequested(); run_.control.wait(std::chrono::seconds(1))) {
     if (updatePause()) continue;
@@ -250,7 +250,7 @@ void BackupRunner::checkFullDiskAccess() {
 void BackupRunner::doRunPlan() {
   saveVersion();
   if (!runScriptOf(plan().preflightScript)) return;
-  // What the script wrote, and what changed while the run waited for its start.
+  // Adds what the script has changed, and what changed while the run waited for its start.
   run_.changes.unionChangedDirSet(run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID));
   if (const auto allowed = networks_.isOnAllowedNetwork(); !allowed) {
     run_.log.writeLine(allowed.error().description());
@@ -317,14 +317,14 @@ bool BackupRunner::runScriptOf(const std::optional<std::string>& path) {
   return ran.has_value();
 }
 
-// Which versions have run backups here, for those who look into a problem.
+// Notes which versions have run backups on this computer, for those who look into a problem.
 void BackupRunner::saveVersion() {
   auto info = AppInfo::load(KivAgentConstants::shared().applicationSupportDir);
   const auto saved = info ? info->updateAppVersion() : fail(info.error());
   if (!saved) LOG_ERROR("failed to update app info: {}", saved.error());
 }
 
-// The next run makes a new one from what is stored.
+// The next run builds a new index from what is stored.
 void BackupRunner::removeCorruptIndex() {
   const auto removed = BackupSetDB::forgetObjects(
       CachedFile::cacheDirForStorageLocationDbId(run_.storageLocationDbId(), plan().planUUID),
@@ -335,9 +335,9 @@ void BackupRunner::removeCorruptIndex() {
     run_.errors.errorOccurred(removed.error());
 }
 
-// While the post-flight script runs, the volumes are free again.
+// Called before the post-flight script runs, which then finds the volumes free.
 void BackupRunner::removeSnapshots() {
-  prepared_->folders.clear();  // they read them
+  prepared_->folders.clear();  // the folders read the snapshots
   for (const auto& [mountPoint, snapshot] : prepared_->snapshots) {
     if (!snapshot) continue;
     run_.log.writeLine("Removing APFS snapshot for " + mountPoint);

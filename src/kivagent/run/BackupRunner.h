@@ -26,7 +26,7 @@ class BackupRunner final {
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
-  // A run that writes to it stops, and one that reads it, unless it is one user's.
+  // Stops the run if it writes to the volume, or if it reads it and the volume is not one user's.
   void volumeWillOrDidUnmount(const Volume& volume);
 
   const BackupPlan& plan() const { return run_.request.plan; }
@@ -53,8 +53,8 @@ class BackupRunner final {
   Run run_;
   const PauseRules pauseRules_;
   AllowedNetworks networks_;
-  std::unique_ptr<PreparedRun> prepared_;  // only the run's thread
-  FileChangeListener::Records records_;    // likewise: the newest complete record of each folder it backs up
+  std::unique_ptr<PreparedRun> prepared_;  // changed only by the run's thread, while no worker runs
+  FileChangeListener::Records records_;    // only the run's thread: the newest complete record of each folder
   bool everyFolderIsComplete_ = false;
   std::atomic<std::chrono::steady_clock::time_point> nextSnapshotCheck_{};
 
@@ -62,7 +62,7 @@ class BackupRunner final {
   std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports
   mutable std::mutex mutex_;                             // guards the next five
   std::optional<StorageLocation> storageLocation_;       // once it is open
-  std::set<std::string> mountPoints_;                    // of the folders, likewise
+  std::set<std::string> mountPoints_;                    // of the folders, once they are open
   std::optional<Date> manualResumeDate_, finishedDate_;
   bool manualResumeDateChanged_ = false;
   std::condition_variable_any wakeReporter_;

@@ -12,7 +12,7 @@
 namespace kiv {
 
 static Result<FileStatus> firstStatus(Source& source) {
-  // To open a directory also mounts what waits for its first use.
+  // Opening the directory also mounts a volume that is only mounted on its first use.
   if (const auto directory = source.openDirectory("/")) return (*directory)->status();
   return source.statusOf("/");
 }
@@ -49,7 +49,7 @@ Result<> BackupRunnerFolder::addExclusions() {
   for (const auto& path : plan_.ignoredRelativePaths)
     if (!path.empty()) slashedIgnoredRelativePaths_.push_back(slashed(path.starts_with('/') ? path : "/" + path));
 
-  // The agent's own data, wherever the volume is that they lie on, and pretended files of macOS.
+  // The agent's own data, wherever their volume is mounted, and files that macOS only pretends to have.
   for (const char* path :
        {"/dev", "/.nofollow", "/.noresolve", "Library/Application Support/KivAgent/cache.noindex",
         "Library/Application Support/KivAgentAPFS", "Library/Application Support/KivAgentAPFS.noindex",
@@ -61,7 +61,8 @@ Result<> BackupRunnerFolder::addExclusions() {
        {constants.applicationSupportDir + "/cache.noindex", constants.uncMountsDir, constants.apfsSnapshotMountsDir})
     excludeExpressions_.addWildcardString(path);
   excludeExpressions_.addWildcardString(std::string(APFSSnapshot::namePrefix) + "*");
-  // The exclusions say which volumes to leave out, too. But whoever chose a folder on one means what is in it.
+  // Exclusions may leave out whole volumes. But one that matches all that is in a smaller folder doesn't count there:
+  // whoever has chosen the folder wants its files.
   const bool isWholeVolume = location_.mountPoint == realLocalPath_;
   for (const auto& pattern : plan_.wildcardExcludes) {
     ExcludeExpressions alone;
@@ -87,7 +88,7 @@ std::string BackupRunnerFolder::realLocalPath(const std::string& relativePath) c
 }
 
 Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const {
-  // A share is another mount after each lost connection, and its source sees to it that it is there.
+  // A share is mounted anew after each lost connection, and its source makes sure that it is mounted.
   const bool isOnShare = location_.mountPoint.starts_with("//");
   if (!root && (isOnShare || root.error().domain() == APFSSnapshot::errorDomain)) return fail(root.error());
   if (isOnShare) return {};

@@ -26,11 +26,11 @@ class BackupRunnerFolder final {
     std::string mountPoint;
     std::string relativePath;  // below the mount point
     std::string volumeName;
-    bool isOfOneUser = false;  // the volume
+    bool isOfOneUser = false;  // a user has mounted the volume
   };
 
-  // What is mounted on this computer: pseudo file systems, of which nothing is backed up but the way to the volumes
-  // that are mounted in them, and volumes. The backup sets at the plan's own storage location count as the former.
+  // The mount points on this computer. In pseudo file systems, nothing is backed up but the directories that lead to
+  // volumes mounted in them. The backup sets at the plan's own storage location count as pseudo file systems, too.
   struct MountPoints {
     std::vector<std::string> pseudo, volumes;
   };
@@ -48,11 +48,11 @@ class BackupRunnerFolder final {
   const std::string& realLocalPath() const { return realLocalPath_; }
   std::string realLocalPath(const std::string& relativePath) const;
   Source& source() const { return *source_; }
-  // A volume that goes leaves an empty directory behind: what is missing there was not deleted. Fails unless the
-  // status, that of "/" a moment ago, is one of the volume that was there when this object was made. With -35, which
-  // ends the run, unless the volume is one user's, who must not end the backup of all others.
+  // Fails unless the volume is mounted that was there when this object was made: one that goes leaves an empty
+  // directory behind, from which nothing was deleted. `root` is the status of "/", read just before. The code is -35,
+  // which ends the run, or -1 if the volume is one user's, who must not end the backup of all others.
   Result<> checkMounted(const Result<FileStatus>& root) const;
-  // At the end: whether what was read is still what the folder's path leads to. If not, nobody knows what is missing.
+  // Fails if the folder's path leads elsewhere after the folder was read: then nobody knows what is missing.
   Result<> checkSame() const;
 
   // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
@@ -62,7 +62,7 @@ class BackupRunnerFolder final {
   // Why some of the plan's exclusions don't count.
   const std::vector<std::string>& unusableExclusions() const { return unusableExclusions_; }
 
-  // A directory that was listed is gone: deleted, or renamed. Any worker may say so.
+  // Called by any worker for a directory that was listed, and has been deleted or renamed since.
   void addVanishedDir(const std::string& relativePath);
   ChangedDirSet takeVanishedDirs();
   void addBackupRecordError(BackupRecordError error);
@@ -72,13 +72,13 @@ class BackupRunnerFolder final {
   std::shared_ptr<const BackupRecord> latestCompleteBackupRecord;  // null when there is none
   OlderBackups olderBackups;
   bool noChangesSinceLastCompleteBackupRecord = false;
-  // Of the records whose files are kept although they are deleted, newest first: mostly of the latest one alone.
+  // The roots of the records from which deleted files are kept, newest first: mostly that of the latest record alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;
-  std::map<std::string, Date> notKeptSince;              // what the last backups could not keep, by local path
-  std::unordered_set<std::string> treesAboveAbsentOnes;  // their identifiers
-  // Where directories were moved or renamed since it was gone through.
+  std::map<std::string, Date> notKeptSince;              // since when deleted files could not be kept, by local path
+  std::unordered_set<std::string> treesAboveAbsentOnes;  // identifiers of the trees
+  // Where directories were moved or renamed since the folder was read.
   ChangedDirSet movedDirs;
-  // When it is gone through once more: the only places that must be read.
+  // The only places that are read when the folder is read once more; absent the first time.
   std::optional<ChangedDirSet> placesToReadAgain;
   int timesReadAgain = 0;
 
@@ -93,11 +93,11 @@ class BackupRunnerFolder final {
   const std::unique_ptr<Source> source_;
   const Result<FileStatus> firstStatus_;  // of "/"
   std::vector<std::string> slashedIgnoredRelativePaths_;
-  MountPoints slashedMountPoints_;  // relative paths, of those in the folder
+  MountPoints slashedMountPoints_;  // those in the folder, as relative paths
   ExcludeExpressions excludeExpressions_;
   std::vector<std::string> unusableExclusions_;
 
-  mutable std::mutex mutex_;  // guards the two below
+  mutable std::mutex mutex_;  // guards vanishedDirs_ and backupRecordErrors_
   ChangedDirSet vanishedDirs_;
   std::vector<BackupRecordError> backupRecordErrors_;
 };

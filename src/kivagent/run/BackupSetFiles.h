@@ -10,8 +10,8 @@ namespace kiv {
 Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content);
 Result<> writeSetFile(Run& run, const PreparedRun& prepared, CachedFile& file, const Json& json);
 
-// Keeps a copy of the plan beside its data, by which the set can be recognised later. Runs that back up nothing leave
-// it alone, but they don't go on either when it shows that the set can't be read.
+// Keeps a copy of the plan in the backup set, by which the set can be recognised later. Runs that back up nothing don't
+// write the copy, but fail, too, if it shows that the set can't be read.
 Result<> storeBackupPlan(Run& run, const PreparedRun& prepared);
 
 }  // namespace kiv

@@ -33,7 +33,7 @@ TEST_F(StoredPlan, FollowsThePlan) {
     EXPECT_TRUE(isCurrent()) << damaged;
   }
 
-  // Somebody else's, it seems.
+  // An encrypted plan in a set that is not encrypted may be somebody else's.
   store("KIVO and more");
   EXPECT_EQ(storeBackupPlan(run, prepared).error().code(), -46);
   EXPECT_EQ(stored(), "KIVO and more");

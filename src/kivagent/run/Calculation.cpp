@@ -11,7 +11,7 @@ struct Subdirectory {
   std::string name;
   std::shared_ptr<const Node> latestCompleteNode;
 };
-// One on the way from the folder to where the calculation is.
+// A directory between the folder and the place that the calculation has reached.
 struct Directory {
   std::unique_ptr<Source::Directory> opened;
   std::vector<Subdirectory> subdirectories;  // still to be gone through

@@ -13,16 +13,17 @@ class ChangedDirSet final {
   void addScanDirectoryRealPath(std::string_view path);  // only its own entries
   void unionChangedDirSet(const ChangedDirSet& other);
 
-  // Whether a backup must look into the directory: it changed, or something below it, or all that is around it.
+  // Whether a backup must look into the directory: it has changed, or something below it, or a subtree around it.
   bool realPathIsChanged(std::string_view path) const;
   bool containsRootDirectory() const { return subtreeAround("/") != entries_.end(); }
 
   size_t size() const { return entries_.size(); }
-  std::string description() const;  // for the log: at most a hundred of them
+  std::string description() const;  // for the log: a hundred paths at most
 
  private:
-  // Whether the whole subtree counts, by slashed path, so that a path begins like all that it lies in. A subtree
-  // stands for everything below it: there are no entries there, and the one around a path is its neighbour.
+  // The changed directories. The value says whether all below the directory counts as changed, too: such a subtree has
+  // no entries in it. Paths end with a slash, so that a directory's path is the beginning of all paths in it, and of no
+  // others. So the subtree around a path is the last entry up to that path.
   using Entries = std::map<std::string, bool, std::less<>>;
 
   Entries::const_iterator subtreeAround(std::string_view slashedPath) const;

@@ -9,10 +9,10 @@ namespace {
 TEST(ChangedDirSetTest, SaysWhereToLook) {
   ChangedDirSet changes;
   changes.addScanDirectoryRealPath("/home/a/docs/x");
-  changes.addScanDirectoryRealPath("/home/b/tree/deep");  // goes with the subtree
+  changes.addScanDirectoryRealPath("/home/b/tree/deep");  // replaced by the subtree
   changes.addSubtreeRealPath("/home/b/tree/");
   changes.addScanDirectoryRealPath("/home/b/tree/late");
-  changes.addScanDirectoryRealPath("/home/b/tree!");  // sorts between the subtree and what lies in it
+  changes.addScanDirectoryRealPath("/home/b/tree!");  // sorts next to the subtree, but is not in it
   EXPECT_EQ(changes.description(), "/home/a/docs/x/, /home/b/tree!/, /home/b/tree/ (subtree)");
 
   const std::pair<const char*, bool> cases[] = {

@@ -6,10 +6,10 @@
 namespace kiv {
 
 enum class Compaction { none, incremental, full };
-// What is worth doing. An index that was never compacted is written anew once, when enough of it is free.
+// Chooses what is worth its time. An index that was never compacted is written anew once, when enough of it is free.
 Compaction compactionFor(const PageStatistics& pages);
 
-// What is missing for writing the index anew, as a text; nothing when there is room.
+// Why there is no room for writing the index anew; nothing when there is.
 std::optional<std::string> shortfallForFullVacuum(const std::string& indexDirectory, const std::string& tempDirectory,
                                                   uint64_t usedBytes);
 

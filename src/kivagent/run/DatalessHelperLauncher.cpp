@@ -11,7 +11,7 @@
 namespace kiv {
 namespace {
 
-// Why the helper refused, if it did. An error of the result means that the conversation is over.
+// Returns the reason if the helper refuses to evict the file. Fails if the helper can't be talked to any more.
 Result<std::optional<Error>> askToEvict(const std::string& path, HelperProcess& helper,
                                         std::chrono::milliseconds longestAnswer) {
   Bytes request;

@@ -10,8 +10,7 @@
 
 namespace kiv {
 
-// Has files made cloud-only again by the program kivevicter, which runs as their owner: one for each owner, one after
-// the other. Any thread.
+// Has files made cloud-only again by kivevicter, which runs as their owner: once for each owner. Any thread.
 class DatalessHelperLauncher final {
  public:
   static std::string standardProgram() { return HelperProcess::standardPath("kivevicter"); }

@@ -33,7 +33,7 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
   if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
     return "Database error: " + error.description();
   if (error.code() == kInternalError) return internalErrorText();
-  // Premium storage goes by both names.
+  // Premium storage has two error domains.
   if (error.isErrorWithDomain("VEZRequestErrorDomain", 500) || error.isErrorWithDomain("KPSRequestErrorDomain", 500) ||
       error.isErrorWithDomain(StorageLocationFS::errorDomain, code::kDamaged))
     return error.description();

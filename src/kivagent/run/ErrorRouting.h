@@ -20,7 +20,7 @@ struct ErrorContext {
   bool itemHasVanished = false;
   bool ignoresDatalessFiles = false;  // as the plan says
   bool isPremiumStorage = false;
-  bool runIsStopping = false;      // else it goes on without what was broken off
+  bool runIsStopping = false;      // then broken-off work is no error
   bool itemHasTextName = true;     // UTF-8, as the format needs it
   bool itemIsClosedMount = false;  // a file system of another user's program, which lets nobody else in
 };
@@ -32,14 +32,14 @@ struct ErrorTreatment {
     skippedDataless,  // only counted
     stopped,          // the run is stopping, which its log says once
     log,              // a line in the activity log
-    keep,             // that, and it belongs to the backup record: the folder is read in full next time
+    keep,             // logged and noted in the backup record, so that the next run reads the whole folder
   };
   Kind kind = keep;
-  Error error;                            // to be told in its place
-  std::optional<std::string> stopReason;  // the run can't go on
+  Error error;                            // reported in place of the original
+  std::optional<std::string> stopReason;  // set if the run can't go on
   std::optional<std::string> line;        // one more for the activity log
-  // What failed may be whole in an older backup only, so nothing is thinned or removed. Of an item that no backup can
-  // hold there is no such copy, and it would never be mended.
+  // Whether nothing may be thinned or removed, because only an older backup may have what failed. False for items that
+  // no backup can hold: there is no such copy, and the error would never go away.
   bool holdsUpRemoval = true;
   bool indexIsCorrupt = false;
   bool removedFromSubscription = false;

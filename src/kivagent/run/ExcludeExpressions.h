@@ -22,8 +22,8 @@ class ExcludeExpressions final {
 
   // Patterns that say nothing, such as "" and "/*", exclude nothing.
   void addWildcardString(std::string_view pattern);
-  // Matches if it is found anywhere in the path. One that is found in an empty text, too, would exclude everything, and
-  // fails with kMatchesAll.
+  // The expression matches if it is found anywhere in the path. If it also matches an empty text, it would exclude
+  // everything, and is refused with kMatchesAll.
   Result<> addRegex(const std::string& pattern);
   static constexpr int64_t kMatchesAll = -1;
 
@@ -44,10 +44,10 @@ class ExcludeExpressions final {
   };
   struct Parent {
     std::string text;
-    bool isWhole;  // else the end of the directory
+    bool isWhole;  // if not, `text` is the end of the directory's path
   };
 
-  // By the last component. An item with that name in one of these directories matches.
+  // Directories by name: an item with the name in one of its directories matches.
   std::unordered_map<std::string, std::vector<Parent>, Hash, std::equal_to<>> exact_;
   std::vector<std::string> roots_;  // without a trailing slash; all below them matches
   std::vector<Expression> forNames_, forPaths_;

@@ -27,21 +27,22 @@ class FileChangeListener final {
   // Without events, every run reads everything.
   FileChangeListener(std::unique_ptr<FileSystemEvents> events, const std::string& applicationSupportDir);
 
-  // At the start of a run: what changed since the start of the plan's last one. The run hands it back when it ends.
+  // To be called at the start of a run. Returns what has changed since the start of the plan's last run. The run hands
+  // this back when it ends.
   ChangedDirSet saveCheckpointForId(int64_t planDbId, const std::string& planUUID);
 
-  // Before the run asks about directories of a folder. Changes are known by real paths, and since a record of this
-  // agent: if the folder is reached through a symbolic link, or its newest complete record is not the one that the last
-  // run left, all of it counts as changed.
+  // To be called for each folder before the run asks about directories in it. Marks the whole folder as changed if the
+  // known changes are not enough: because it is reached through a symbolic link, while changes have real paths, or
+  // because its newest complete record is not the one that the last run left.
   void checkFolder(ChangedDirSet& changes, int64_t planDbId, const std::string& backupFolderUUID,
                    const std::string& localPath, const std::optional<std::string>& latestCompleteRecord) const;
 
-  // The directories that were moved or renamed since the start of the plan's run, or since the last call. What is
-  // younger than the run doesn't count: programs make new directories under other names first.
+  // The directories that were moved or renamed since the start of the plan's run, or since the last call. Directories
+  // younger than the run don't count: programs often make them under another name first.
   ChangedDirSet takeMovedDirs(int64_t planDbId);
 
-  // Only for a run that backed up every folder of its plan that is there, without an error. A run that backs up nothing
-  // hands its changes back as not backed up.
+  // At its end, a run hands its changes back with one of these. The first is only for a run that has backed up every
+  // folder of its plan that is there, without an error. A run that backs up nothing calls the second.
   void changedDirSetDidBackUpCompletely(const ChangedDirSet& changes, int64_t planDbId, const std::string& planUUID,
                                         Records records);
   void changedDirSetDidNotBackUpCompletely(const ChangedDirSet& changes, int64_t planDbId, const std::string& planUUID,
@@ -55,7 +56,7 @@ class FileChangeListener final {
     ChangedDirSet changes;
     Records records;
     Date checkpoint = {};
-    ChangedDirSet moved = {};  // since then
+    ChangedDirSet moved = {};  // since the checkpoint
   };
 
   void add(const FileSystemChanges& changes);
@@ -65,7 +66,7 @@ class FileChangeListener final {
   const std::string lastsPath_;
 
   std::mutex readMutex_;      // held while events, or the dates of full scans, are read and written
-  mutable std::mutex mutex_;  // guards plans_; taken after the other one
+  mutable std::mutex mutex_;  // guards plans_; locked after readMutex_
   std::map<int64_t, Plan> plans_;
   std::jthread reader_;  // last: it uses all the others
 };

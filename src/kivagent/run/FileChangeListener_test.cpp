@@ -124,7 +124,7 @@ TEST_F(FileChangeListenerTest, TrustsOnlyItsOwnRecordsAndRealPaths) {
     EXPECT_EQ(changes.realPathIsChanged(path), isChanged) << uuid << " " << record.value_or("none");
   }
 
-  // A folder that was not there has lost its changes to this run.
+  // Folder B was not there in this run, which has taken its changes.
   startWithCompleteRun({{"A", "/3.record"}});
   ChangedDirSet changes;
   listener_.checkFolder(changes, 7, "B", folder, "/2.record");

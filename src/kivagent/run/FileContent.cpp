@@ -42,8 +42,8 @@ bool FileContent::putChunk(BackupItemWorker& worker, bool isHelp) {
     if (!worker.pass().freeSpace.isEnough()) return fail(FreeSpace::kNotEnough);
     return worker.putBlob(buffer.first(*length), path_, folder_, memory ? &*memory : nullptr);
   };
-  auto put = withinMemory(store);  // others wait for its end
-  memory.reset();                  // whoever reads the next chunk may be waiting for it, with the lock held
+  auto put = withinMemory(store);  // no exception may escape, because others wait for the chunk's end
+  memory.reset();                  // whoever reads the next chunk may wait for this memory, with the lock held
 
   lock.lock();
   if (put) {

@@ -23,7 +23,7 @@ class FileContent final : public std::enable_shared_from_this<FileContent> {
 
   // Called once, by the worker that opened the file. On return nobody reads it any more, whatever the result.
   Result<std::vector<BlobLoc>> put(BackupItemWorker& worker);
-  // For a worker that took up the offer, maybe after the end: stores one chunk. False when there is no more to do.
+  // Called by a worker that took this from the stack, maybe after the end. Stores one chunk. False when none is left.
   bool help(BackupItemWorker& worker) { return putChunk(worker, true); }
 
   bool wasUploaded() const { return wasUploaded_; }  // after put()

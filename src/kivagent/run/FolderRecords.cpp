@@ -40,8 +40,8 @@ Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepare
   const Date latest = path ? BackupRecordReader::creationDate(*path).value_or(Date()) : Date();
   if (latest < BackupRecord::beginOfFuture())
     record.creationDate = std::max<Date>(*record.creationDate, latest + std::chrono::seconds(1));
-  // Records of one second would have one path, and the new one must not take the place of another. The index may lack
-  // one that can't be read now.
+  // Records of the same second would have the same path, and the new one must not overwrite another. The storage
+  // location is asked, too, because the index may lack a record that can't be read now.
   while (true) {
     const auto other = prepared.index->dbIdForBackupRecordWithRelativePath(record.relativePath());
     if (!other && !other.error().isNotFound()) return fail(other.error());
@@ -59,7 +59,7 @@ bool isLocked(const BackupRecord& record) {
   return until && *until > now();
 }
 
-// Those stay, finished or not: what they hold may be nowhere else.
+// Records from an earlier version stay, complete or not: what they hold may be nowhere else.
 bool isOfEarlierVersion(const BackupRecord& record) {
   return record.copiedFromCommit || record.copiedFromSnapshot;
 }
@@ -81,7 +81,7 @@ Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const Ba
   const auto paths =
       TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), true));
   for (const std::string& path : paths) {
-    // One that can't be read goes too, or it would be in the way of every run.
+    // A record that can't be read is deleted, too, or it would be in the way of every run.
     const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control);
     if (record && isOfEarlierVersion(*record)) continue;
     if (record && isLocked(*record))
@@ -109,7 +109,7 @@ void finishFolder(Run& run, PreparedRun& prepared, BackupRunnerFolder& folder, s
     if (node->containedFilesCount == 0) run.log.writeLine(path + ": 0 files found.");
     auto record = store(run, prepared, newRecord(prepared, folder, node, true));
     if (!record) {
-      // The incomplete ones stay: they are all that there is of this run.
+      // The incomplete records stay: they are all that there is of this run.
       LOG_ERROR("error writing backup record: {}", record.error());
       return run.errors.errorOccurred(record.error(), folder);
     }

@@ -11,8 +11,8 @@
 namespace kiv {
 
 // Whether the storage location has room for more. Any worker may ask, as often as it likes: the storage location is
-// asked every two minutes, and when the run itself may have taken the room. Once space has run out, it has for the rest
-// of the run, which ends with what is stored by then.
+// asked every two minutes, and when the run itself may have filled it. Once space has run out, the answer stays the
+// same, and the run ends with what is stored by then.
 class FreeSpace final {
  public:
   static constexpr uint64_t kLeast = 1'000'000'000;
@@ -33,7 +33,7 @@ class FreeSpace final {
   const StorageLocationFS& slfs_;
   const std::string relativePath_;
   std::atomic<bool> hasRunOut_ = false;
-  std::mutex mutex_;  // held by the thread that asks; guards what follows
+  std::mutex mutex_;  // held by the thread that asks; guards nextCheck_ and uploadedAtNextCheck_
   std::chrono::steady_clock::time_point nextCheck_;
   uint64_t uploadedAtNextCheck_ = 0;
 };

@@ -134,7 +134,7 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   TRY(loaded);
   BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir(run));
   writeOutcome(run, loader);
-  // A directory that is taken over unchanged would still lack its absent trees in the new record.
+  // Everything is read again, because a directory that is taken over unchanged would still lack its absent trees.
   if (!TRY(prepared.index->directoriesOfAbsentTrees()).empty()) run.changes.addSubtreeRealPath("/");
   return writeMissingRecords(run, *prepared.index);
 }
@@ -147,7 +147,7 @@ Result<> clearSetCache(Run& run) {
 
 Result<> reloadIndexForCheck(Run& run, PreparedRun& prepared) {
   if (!std::getenv("CHECK_BACKUP_SET_DB") || run.errors.count() > 0 || run.control.stopRequested()) return {};
-  prepared.writer.reset();  // it uses the index
+  prepared.writer.reset();  // the writer uses the index
   prepared.index.reset();
   TRY(BackupSetDB::deleteFiles(cacheDir(run)));
   run.log.writeLine("CHECK_BACKUP_SET_DB: Reloading backup set DB");

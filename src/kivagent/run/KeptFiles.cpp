@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::chrono::days kPatience{7};
 
-// Any thread. The answer is whether it is given up.
+// Reports that a deleted file can't be kept. Returns true when it is given up for good. Any thread.
 bool failedToKeep(Run& run, BackupRunnerFolder& folder, const std::string& relativePath, const Error& cause) {
   if (run.control.stopRequested()) return false;  // there will be no record
   const auto since = folder.notKeptSince.find(folder.realLocalPath(relativePath));
@@ -25,8 +25,8 @@ bool failedToKeep(Run& run, BackupRunnerFolder& folder, const std::string& relat
   return isGivenUp;
 }
 
-// An index that was built while one pack was away lacks all that only those records need which refer to it, also what
-// lies in other packs.
+// Enters the node's blobs into the index. An index that was built while a pack was away lacks all blobs that only
+// records with data in that pack need, also blobs in other packs.
 Result<> enterBlobs(BackupItemWorker& worker, const Node& node) {
   std::vector<BlobLoc> blobLocs = node.dataBlobLocs;
   blobLocs.insert(blobLocs.end(), node.xattrsBlobLocs.begin(), node.xattrsBlobLocs.end());
@@ -41,7 +41,7 @@ Result<> enterBlobs(BackupItemWorker& worker, const Node& node) {
     return {};
   });
   if (entered || !entered.error().isNotFound()) return entered;
-  // The next run makes a new index, which knows the packs that are back. Without these, it would be no better.
+  // If all packs are back, the next run makes a new index, which knows them. Else it would be no better.
   const auto isStored = [&](const BlobLoc& blobLoc) {
     return worker.prepared().writer->isStored(*blobLoc.relativePath, &worker.runState().control).value_or(false);
   };
@@ -49,7 +49,7 @@ Result<> enterBlobs(BackupItemWorker& worker, const Node& node) {
   return entered;
 }
 
-// On its way into a new record.
+// A deleted directory that is put together for a new record.
 struct DeletedDirectory {
   std::string name;
   std::shared_ptr<const Node> newest;
@@ -77,7 +77,8 @@ void addOlderVersion(NodeVersions& versions, std::shared_ptr<const Node> node) {
 
 Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder& folder) {
   folder.treesAboveAbsentOnes = TRY(prepared.index->identifiersOfTreesAboveAbsentOnes());
-  // The index lacks the records that it could not load, and a listing may lack the newest.
+  // The storage location is asked for the records, because the index lacks those that it could not load. But a listing
+  // may lack the newest one.
   const BackupRecordReader& reader = *prepared.backupRecordReader;
   auto paths = TRY(reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder.uuid(), &run.control));
   if (const auto& latest = folder.latestBackupRecord)
@@ -91,7 +92,7 @@ Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder
       if (!record.error().isNotFound()) failedToKeep(run, folder, "/", record.error());
       continue;
     }
-    if (!record->node) {  // of version 5; one that was converted stands before it
+    if (!record->node) {  // of version 5; if it was converted, the new record comes first
       if (folder.keptRoots.empty() || !folder.notKeptSince.empty())
         failedToKeep(run, folder, "/", Error(RunControl::errorDomain, -1, path + " could not be converted"));
       break;
@@ -139,7 +140,7 @@ std::shared_ptr<const Node> keptNode(BackupItemWorker& worker, BackupRunnerFolde
     auto kept = keepIfKnown(child, node);
     if (!kept && enterBlobs(worker, *node)) kept = keepIfKnown(child, node);
     if (kept || !failedToKeep(run, folder, path + child, kept.error())) return;
-    Node bare = *node;  // it may lack no more than its attributes
+    Node bare = *node;  // perhaps only its attributes are missing
     bare.aclBlobLoc = {};
     bare.xattrsBlobLocs.clear();
     (void)keepIfKnown(child, std::make_shared<const Node>(std::move(bare)));

@@ -15,7 +15,7 @@ bool isSameTime(Timespec stored, Timespec found) {
   return stored.seconds == found.seconds && (stored.nanoseconds == 0 || stored.nanoseconds == found.nanoseconds);
 }
 
-// The change time counts, too: programs put back the modification time, but not this one.
+// The change time counts, too: programs can put back the modification time, but not the change time.
 bool isUnchanged(const Node& node, const NodeBackupItem& item) {
   return !node.isTree() && (node.mac_st_mode & S_IFMT) == (item.mode & S_IFMT) && node.itemSize == item.size &&
          isSameTime(node.modificationTime, item.modificationTime) && isSameTime(node.changeTime, item.changeTime);
@@ -36,7 +36,7 @@ class Reader {
     if (S_ISLNK(item_.mode)) return readLink();
     const RunProgress::Upload upload(run_.progress, folder_.realLocalPath(path_), item_.size);
     auto node = readFile();
-    // It became shorter under our hands. Its new size is the one to store.
+    // The file became shorter while it was read. Its new size is the one to store.
     if (!node && node.error().code() == kEndedEarly) node = readFile();
     if (node && item_.wasDataless) run_.evictor.enqueueLocalPath(folder_.realLocalPath(path_));
     if (node && wasUploaded_) {
@@ -56,8 +56,8 @@ class Reader {
     return nodeWithStatus(std::move(node), link.status, link.attributes);
   }
 
-  // What is stored is the file as it was before its first byte was read. So if it changes meanwhile, the next run sees
-  // another time or size, and reads it again.
+  // The node gets the status that the file had before its first byte was read. So if the file changes meanwhile, the
+  // next run sees another time or size, and reads it again.
   Result<Node> readFile() {
     const auto file = TRY(source_.openFile(item_.name()));
     FileStatus status = TRY(file->status());
@@ -67,9 +67,9 @@ class Reader {
     const FileStatus after = TRY(file->status());
     if (after.size != status.size || after.modificationTime != status.modificationTime)
       run_.log.writeLine("Changed while it was being read: " + folder_.realLocalPath(path_));
-    // A time as young as this proves nothing. The file may change once more without a new one: within one step of the
-    // file system's clock, through a memory map, or in one long write. So the next run shall find another time than the
-    // one that is kept, and read it again.
+    // A file that has changed just now may change once more without a new time: within one step of the file system's
+    // clock, through a memory map, or in one long write. So a slightly different time is stored, and the next run reads
+    // the file again.
     if (const Date changed = dateFromTimespec(status.changeTime); changed > std::min(run_.startDate, now()) - kYoung)
       status.changeTime = timespecOf(changed + std::chrono::nanoseconds(1));
     return nodeWithStatus(std::move(node), status, file->attributes());
@@ -128,7 +128,7 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
   else if (folder->latestBackupRecord)
     node = folder->latestBackupRecord->node;
 
-  // Others, such as devices and pipes, are never read.
+  // Other items, such as devices and pipes, are never read.
   const bool isReadable = S_ISREG(mode) || S_ISLNK(mode);
   if (isReadable && (!node || !isUnchanged(*node, *this) || run.validates())) {
     const std::string path = directory ? directory->relativePathOfEntry(index) : "/";

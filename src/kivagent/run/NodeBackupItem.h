@@ -28,7 +28,7 @@ struct NodeBackupItem {
   // Takes over the previous node when nothing changed, else reads the file and stores its contents.
   void process(BackupItemWorker& worker) const;
 
-  Source& source() const;  // which has it under this name
+  Source& source() const;  // the source that has the item under this name
   const std::string& name() const;
 
   BackupRunnerFolder* folder;

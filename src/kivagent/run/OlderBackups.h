@@ -14,9 +14,8 @@ namespace kiv {
 class BackupItemWorker;
 class BackupRunnerFolder;
 
-// What the complete records of before this run have in one folder. They are asked about volumes that are away, whose
-// files only a backup knows, when the latest record has lost its trees or this run has not read a volume to its end.
-// Any worker may ask.
+// A folder's complete records from before this run. They tell what is on volumes that are away, when the latest record
+// has lost its trees or this run has not read a volume to its end. Any worker may ask.
 class OlderBackups final {
  public:
   struct Directory {
@@ -24,7 +23,7 @@ class OlderBackups final {
     std::shared_ptr<const Tree> tree;
   };
 
-  // As the newest record has it from which it can be read; null pointers when there is none.
+  // The directory as it is in the newest record from which it can be read; null pointers when there is none.
   Directory directory(BackupItemWorker& worker, const BackupRunnerFolder& folder, const std::string& relativePath);
 
  private:
@@ -32,7 +31,7 @@ class OlderBackups final {
 
   std::mutex mutex_;  // held while records and trees are read, each of them once
   std::optional<std::vector<std::shared_ptr<const Node>>> roots_;
-  std::map<std::string, std::shared_ptr<const Tree>> trees_;  // by the descriptions of their places; null: unreadable
+  std::map<std::string, std::shared_ptr<const Tree>> trees_;  // by the description of their BlobLoc; null if unreadable
 };
 
 }  // namespace kiv

@@ -9,12 +9,13 @@
 // thin away and clean up what the other has stored.
 namespace kiv {
 
-// In each record that this agent writes. It stays the same when the computer is renamed or the agent is set back to an
-// older day, and differs on another computer or in another directory.
+// The mark that this agent puts into each record. It stays the same when the computer is renamed or the agent is set
+// back to an older day, and differs on another computer or in another directory.
 std::string ownAgentMark();
 
-// After the index was loaded: notes an error and prepared.othersWrite when another agent has written records since the
-// plan's last session here. The known ones were in the index before, which may not have had all of them.
+// To be called after the index was loaded. Reports an error and sets prepared.othersWrite if another agent has written
+// records since the plan's last session here. `known` are the records that were in the index before; `wasComplete`
+// tells whether the index had all records then.
 Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std::string>& known, bool wasComplete);
 
 }  // namespace kiv

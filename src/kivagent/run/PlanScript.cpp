@@ -49,7 +49,7 @@ std::optional<std::string_view> problemOf(const std::string& path, const FileSta
   if (status.mode & S_IWOTH) return "is writable by all users";
   const auto acl = FileACL::aclTextForPath(path);
   if (!acl) return "has an access control list that can't be read";
-  // With an ACL, these bits are the mask: the most that any of its entries can give.
+  // With an ACL, the group's bits are the mask: the most that any of its entries can give.
   if (!(status.mode & S_IWGRP)) return std::nullopt;
   if (!*acl) return trusted.group(status.gid) ? std::nullopt : std::optional(kGroup);
 
@@ -68,7 +68,7 @@ std::optional<std::string_view> problemOf(const std::string& path, const FileSta
   return std::nullopt;
 }
 
-// Why root can't rely on the owners that the script's file system shows.
+// Fails if root can't rely on the owners that the script's file system shows.
 Result<> checkVolume(const std::string& path) {
   static const std::set<std::string, std::less<>> kWithoutOwners = {"exfat", "fuseblk", "hfs", "msdos",
                                                                     "ntfs",  "ntfs3",   "vfat"};
@@ -118,7 +118,7 @@ Result<PlanScript> validatedScript(const std::string& writtenPath) {
   if (!file->isRegularFile()) return refuse(fmt::format("script '{}' is not a regular file", writtenPath));
 
   Trusted trusted(file->uid);
-  // Else whoever owns the script that the plan means would choose what runs with the rights of another user.
+  // Without this check, the owner of a link could choose a script that runs with the rights of another user.
   for (const auto maker : linkMakers)
     if (!trusted.user(maker) && maker != ::geteuid())
       return refuse(
@@ -163,7 +163,7 @@ Result<> runScript(const std::string& writtenPath, const std::function<void(std:
 
   const auto executed = task.execute();
   if (!executed) LOG_ERROR("failed to run script {}: {}", path, executed.error());
-  const int32_t status = executed ? task.exitCode() : 127;  // as a shell has it
+  const int32_t status = executed ? task.exitCode() : 127;  // like a shell that can't run a program
   if (!executed && !userName)
     return refuse(fmt::format("failed to run script {}: {}", path, executed.error().description()));
   if (const auto signal = task.terminationSignal())

@@ -70,8 +70,8 @@ Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
 
 // --- The backup set ---
 
-// Of a set that this run can go on with; none: it begins one. New keys would make older data unreadable, so a key set
-// is made only where there is nothing else.
+// Returns the version of the stored backup set; `none` if this run begins a new one. Fails if files are missing: new
+// keys would make older data unreadable, so a key set is made only where there is nothing else.
 Result<BackupSetVersion> checkStoredSet(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
   const StorageLocationFS& slfs = *prepared.slfs;
   const auto items = slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), &run.control);
@@ -123,7 +123,7 @@ Result<> emptyTemporaryDirectory(Run& run, const PreparedRun& prepared, const st
   if (!prepared.slfs->usesTempFiles()) return {};
   const auto items = TRY(prepared.slfs->itemsByNameIfPresent(directory, &run.control));
   for (const auto& [name, item] : items) {
-    if (!BackupSetPaths::isBackupSetUUID(name)) continue;  // jobs name their files so
+    if (!BackupSetPaths::isBackupSetUUID(name)) continue;  // not a job's file
     const std::string path = stringByAppendingPathComponent(directory, name);
     if (const auto removed = prepared.slfs->removeFileAtRelativePath(path, {}, &run.control); !removed)
       LOG_ERROR("error removing temp file {}: {}", path, removed.error());
@@ -145,7 +145,7 @@ Result<BackupConfig> readConfig(Run& run, const PreparedRun& prepared, const std
   return BackupConfig::fromJSON(document);
 }
 
-// Without these, locked data could not be read.
+// Without these files, locked data could not be read.
 Result<> lockFixedFiles(Run& run, const PreparedRun& prepared, const BackupSetPaths& paths) {
   const auto until = retainUntil(run, prepared);
   if (!until) return {};

@@ -23,13 +23,13 @@ struct PreparedRun {
   BackupPlan expandedPlan;          // the same, with a folder for each drive in place of "all drives"
   StorageLocation storageLocation;  // opening it may have completed its path
   std::unique_ptr<const StorageLocationFS> slfs;
-  std::unique_ptr<const Encryptor> encryptor;  // null, like the next, for a set that is not encrypted
+  std::unique_ptr<const Encryptor> encryptor;  // null, like the decryptor, for a set that is not encrypted
   std::unique_ptr<const Decryptor> decryptor;
   BackupConfig config;
   std::unique_ptr<BlobLocReader> blobLocReader;
   std::unique_ptr<BackupRecordReader> backupRecordReader;
   std::unique_ptr<BackupSetDB> index;
-  bool othersWrite = false;  // into the set, too, so that nothing may be removed from it
+  bool othersWrite = false;  // another agent writes to the set, too, so nothing may be removed from it
   std::unique_ptr<BackupSetWriter> writer;
   std::map<std::string, std::shared_ptr<APFSSnapshot>> snapshots;  // by mount point; null where there can't be one
   std::vector<std::unique_ptr<BackupRunnerFolder>> folders;
@@ -40,8 +40,8 @@ struct PreparedRun {
   }
 };
 
-// Opens the storage location and its backup set, which it makes if it is new, and finds the folders of the plan. What
-// is wrong with a single folder is an error of the run, and the folder is left out.
+// Opens the storage location and its backup set, which it makes if it is new, and finds the folders of the plan. A
+// folder that can't be opened is an error of the run, and is left out.
 Result<> prepareRun(Run& run, PreparedRun& prepared);
 
 // Opens the storage location and the keys, if they are not open yet: what it takes to store the log of a run that could

@@ -48,7 +48,7 @@ struct RunEnvironment {
   KivServerDelegate& delegate;
   RunHost& host;
   ServiceSettings serviceSettings = {};
-  // Where local folders are read, by path. Absent: the file system.
+  // Opens the source for a local folder. Absent: the file system is read.
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource = {};
   std::string readerProgram = KivReaderExecutor::standardProgram();
   std::string evicterProgram = DatalessHelperLauncher::standardProgram();
@@ -62,7 +62,7 @@ struct RunRequest {
   Activity activity;  // as the agent has stored it
   Mode mode = kBackup;
   bool isRestart = false;  // everything counts as changed
-  bool isRetry = false;    // the last one found its storage location away: nobody hears of this one before it is back
+  bool isRetry = false;    // the last run's storage location was away; nobody hears of this run until it is back
   double cpuUsageFactor = 0.9;  // the agent's setting
   std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60);
 
@@ -77,7 +77,7 @@ struct Run {
             this->request.activity.uuid),
         errors(*this) {}
 
-  bool validates() const { return progress.validating; }  // known when the session has started
+  bool validates() const { return progress.validating; }  // known after chooseValidation()
   int64_t planDbId() const { return request.plan.planDbId.value_or(0); }
   int64_t storageLocationDbId() const { return request.storageLocation.dbId.value_or(0); }
 

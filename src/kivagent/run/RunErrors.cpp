@@ -10,7 +10,7 @@
 namespace kiv {
 namespace {
 
-// Such a file system may even keep root from looking at its mount point.
+// Whether a file system of another user's program is mounted at the path, which may even keep root from looking at it.
 bool isClosedMount(const std::string& path, const Result<FileStatus>& status) {
   if (status || !status.error().isErrorWithDomain(kPosixErrorDomain, posix::kEACCES)) return false;
   const auto mounts = readMountTable().value_or(std::vector<MountedFileSystem>());

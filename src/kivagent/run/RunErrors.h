@@ -18,22 +18,22 @@ class RunErrors final {
  public:
   explicit RunErrors(Run& run);  // whose errors these are
 
-  // Of the run as a whole.
+  // An error of the run as a whole.
   void errorOccurred(const Error& error, ErrorSubject subject = ErrorSubject::run);
-  void errorOccurred(const Error& error, BackupRunnerFolder& folder);  // as a whole
-  // Of an item in a folder, whose status is looked up after the error: it may have vanished, which is none.
+  void errorOccurred(const Error& error, BackupRunnerFolder& folder);  // of the whole folder
+  // An error of an item in a folder. The status is read after the error: if the item has vanished, there was no error.
   void errorOccurred(const Error& error, BackupRunnerFolder& folder, const std::string& relativePath,
                      const Result<FileStatus>& status, ErrorSubject subject = ErrorSubject::content);
 
-  uint64_t count() const { return count_; }  // of those kept
-  // The first one because of which nothing may be thinned or removed; none when that may be.
+  uint64_t count() const { return count_; }  // of the errors that were kept
+  // The first error because of which nothing may be thinned or removed, if there is one.
   struct Obstacle {
     std::optional<std::string> localPath;  // of the item
     std::string description;
   };
   std::optional<Obstacle> obstacle() const;
   bool indexIsCorrupt() const { return indexIsCorrupt_; }
-  // It says what is not so: the next run builds it anew, and stores again what is lost.
+  // For an index that contradicts the storage location: the next run builds it anew, and stores again what is lost.
   void distrustIndex() { indexIsCorrupt_ = true; }
   ActivityErrorRecorder& recorder() { return recorder_; }
 

@@ -91,7 +91,7 @@ Result<bool> isMounted(const BackupRunnerFolder::Location& location) {
 
 Result<BackupRunnerFolder::Location> locateNow(Run& run, const BackupFolderPlan& plan) {
   const std::string localPath = plan.localPath.value_or("");
-  // To open a folder mounts a disk that waits for its first use.
+  // Opening the folder also mounts a disk that is only mounted on its first use.
   if (run.request.backsUp() && localPath.starts_with('/') && !localPath.starts_with("//"))
     (void)LocalSource(localPath).openDirectory("/");
   auto location = locate(run, plan);
@@ -142,7 +142,7 @@ struct LatestRecords {
   std::shared_ptr<const BackupRecord> any, complete;
 };
 
-// Those that can be read: the run does without damaged ones, as if they had never been made.
+// Reads the latest records. Damaged ones are left out, as if they had never been made.
 Result<LatestRecords> readLatestRecords(Run& run, const PreparedRun& prepared, const std::string& folderUUID) {
   LatestRecords latest;
   const BackupRecordReader& reader = *prepared.backupRecordReader;
@@ -166,17 +166,17 @@ Result<LatestRecords> readLatestRecords(Run& run, const PreparedRun& prepared, c
 BackupRunnerFolder::MountPoints mountPointsNow(const VolumeManager& volumes) {
   BackupRunnerFolder::MountPoints mountPoints;
   for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
-    if (mounted.isPseudo() && mounted.type != "autofs")  // behind that a disk waits for its first use
+    if (mounted.isPseudo() && mounted.type != "autofs")  // autofs mounts a disk on its first use
       mountPoints.pseudo.push_back(mounted.mountPoint);
-  // Not those of containers, which are mounted there, too, nor what users have mounted for themselves.
+  // Volumes of containers don't count, although they lie in pseudo file systems, too. Nor do those of single users.
   for (const Volume& volume : volumes.mountedVolumes())
     if (!volume.dontBrowse && volume.owner == 0) mountPoints.volumes.push_back(volume.mountPoint);
   mountPoints.volumes.emplace_back("/run/media");  // of removable disks, which may be away
   return mountPoints;
 }
 
-// Where the backup sets at the storage location can be found. Who backed them up would store again in each run what the
-// one before has stored.
+// The paths of the backup sets at the storage location, if that is on this computer. If they were backed up, each run
+// would store again what the one before has stored.
 Result<std::vector<std::string>> pathsOfOwnSets(Run& run, const PreparedRun& prepared) {
   std::vector<std::string> paths;
   const std::string& location = prepared.slfs->pathPrefix();
@@ -188,7 +188,7 @@ Result<std::vector<std::string>> pathsOfOwnSets(Run& run, const PreparedRun& pre
   return paths;
 }
 
-// As they are seen from a folder that may itself be reached through a link.
+// Returns the paths as they are below the folder's own path, which may lead through links.
 std::vector<std::string> pathsSeenFrom(const std::string& folder, std::vector<std::string> paths) {
   std::error_code error;
   const std::string real = slashed(std::filesystem::canonical(folder, error).string());
@@ -226,7 +226,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   };
   const auto location = locateNow(run, plan);
   if (!location) return isMissing(location.error());
-  // Each of all drives has a folder of its own, copies too.
+  // With "all drives", the plan itself doesn't contain the folder: there, copies of a disk have a folder each.
   if (plan.useDiskIdentifier && run.request.backsUp() && prepared.plan.backupFolderPlansByUUID.contains(uuid))
     if (const auto only = checkIsOnlyOne(plan, run.agent.volumes); !only) return isMissing(only.error());
   auto source = openSource(run, prepared, *location);
@@ -245,7 +245,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
     return FolderState::unfit;
   }
   BackupRunnerFolder& folder = **created;
-  // What the folder has seen may have been an empty mount point.
+  // If the volume has gone meanwhile, the folder that was opened may be an empty mount point.
   if (!TRY(isMounted(*location))) return isMissing(volumeNotFound(plan));
   for (const std::string& reason : folder.unusableExclusions())
     run.log.writeLine(fmt::format("{}: Ignoring an exclusion: {}", folder.realLocalPath(), reason));

@@ -9,7 +9,7 @@
 
 namespace kiv {
 
-// Whoever started a run. Called from the run's threads, which don't wait for anything done about it.
+// Whoever started a run. The run's threads call this, and must not be held up.
 class RunHost {
  public:
   virtual ~RunHost() = default;
@@ -27,8 +27,8 @@ class RunServices {
   // stays deleted. Answers the saved plan.
   virtual Result<BackupPlan> changeBackupPlan(int64_t planDbId, const std::function<void(BackupPlan&)>& change) = 0;
 
-  // For a plan that has taken over a version-5 set, and a run that has its lease: gives the plan the folders, and the set
-  // its fixed files. Answers the saved plan.
+  // For a plan that has taken over a version-5 set: gives the plan the set's folders, and the set its fixed files. The
+  // run must have the lease of the set. Answers the saved plan.
   virtual Result<BackupPlan> addKiv5Buckets(int64_t /*planDbId*/, OpDelegate&) {
     return fail("RunServicesErrorDomain", -1, "Backups of version 5 can't be taken over here");
   }
@@ -36,9 +36,10 @@ class RunServices {
   // The name of the Wi-Fi network, which the system may withhold from the agent: what clients told lately.
   virtual std::optional<std::string> cachedWiFiSSID() { return {}; }
 
-  // The maker's services, which only some computers have to do with.
+  // Whether this computer is managed through the maker's services.
   virtual bool isCentrallyManaged() { return false; }
-  // The newest readable record of each folder. 401: the computer was removed from the subscription.
+  // Sends the newest readable record of each folder, and the set's size. Error 401: the computer was removed from the
+  // subscription.
   virtual Result<> uploadKivPremiumStats(const BackupPlan&, uint64_t /*totalStoredSize*/,
                                          const std::vector<std::shared_ptr<const BackupRecord>>&, OpDelegate&) {
     return {};

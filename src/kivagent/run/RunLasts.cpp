@@ -38,7 +38,7 @@ void chooseValidation(Run& run, Date date) {
     if (lastValidation && *lastValidation + kValidationInterval <= date && !run.lastSessionWasBrokenOff &&
         mayValidateByItself(run))
       run.progress.validating = true;
-    // One in the future was written while the clock was wrong.
+    // A date in the future was written while the clock was wrong.
     if (!lastValidation || *lastValidation > date) lastValidation = date;
   });
 }

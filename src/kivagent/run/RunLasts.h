@@ -2,12 +2,12 @@
 
 #include "kivagent/run/PreparedRun.h"
 
-// What a run notes in the lasts of its plan. That they can't be saved is in the agent's log, and nothing else.
+// What a run notes in the lasts of its plan. If these can't be saved, only the agent's log tells.
 namespace kiv {
 
-// A session is a run that backs up. What the schedule wanted is done with its end, also when there were errors or its
-// user has stopped it. It is still due after a run that ended because its storage location, a disk or the network was
-// away: that one has no end here.
+// A session is a run that backs up. Once its end is saved, the scheduled backup counts as done, also after errors or
+// when the user has stopped the run. No end is saved if the run was stopped because its storage location, a disk or the
+// network was away: the backup is still due.
 void saveSessionStart(Run& run, Date date);
 void saveSessionEnd(Run& run, Date date, bool hadErrors);
 
@@ -15,7 +15,7 @@ void saveSessionEnd(Run& run, Date date, bool hadErrors);
 // but time. A validation that was broken off is due again, but only after a session that came to its end: one that
 // takes longer than the computer is ever on must not keep backups from being completed.
 void chooseValidation(Run& run, Date date);
-void saveValidation(Run& run);  // all is read
+void saveValidation(Run& run);  // when everything has been read
 
 // When all folders were last backed up, and how much there is in them.
 void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared);

@@ -21,7 +21,7 @@ Result<Record> latestReadableRecord(Run& run, const PreparedRun& prepared, const
   return std::make_shared<const BackupRecord>(TRY(std::move(record)));
 }
 
-// By the storage class of the records.
+// Sums up the records by storage class.
 Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std::vector<Record>& records) {
   struct Sum {
     std::string_view storageClass, name;
@@ -51,8 +51,8 @@ Json managementStats(const BackupPlan& plan, uint64_t totalStoredSize, const std
   return stats;
 }
 
-// An error of the run would suspend its retention rules, and make the next one read every file. A deployment without
-// the service lacks nothing.
+// Failures are only logged: an error of the run would suspend its retention rules, and make the next run read every
+// file. A deployment without the service lacks nothing, so that is not even logged.
 void logFailure(Run& run, const Result<>& uploaded) {
   if (uploaded || uploaded.error().domain() == ServiceSettings::errorDomain || run.control.stopRequested()) return;
   run.log.writeLine("Failed to send statistics: " + uploaded.error().description());
@@ -94,7 +94,8 @@ void uploadStats(Run& run, const PreparedRun& prepared) {
 
 void saveActivityLogForManagement(Run& run, PreparedRun& prepared) {
   if (!run.agent.services.isCentrallyManaged()) return;
-  // The run never came to its storage location, which may be out of reach, or on a network that isn't allowed.
+  // A run that was stopped before it opened its storage location doesn't open it now: that may be out of reach, or on a
+  // network that isn't allowed.
   if (!prepared.slfs && !run.control.opShouldContinue()) return;
   const auto save = [&]() -> Result<> {
     TRY(openForLog(run, prepared));

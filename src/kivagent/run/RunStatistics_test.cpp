@@ -57,7 +57,7 @@ TEST_F(RunStatistics, SumUpTheNewestRecords) {
   putRecord("A", "GLACIER", true, 1);
   putRecord("B", "GLACIER_IR", true, 2);
   uploadStats(run(), prepared);
-  EXPECT_EQ(stats_["isComplete"], false);  // nothing of C
+  EXPECT_EQ(stats_["isComplete"], false);  // C has no record
   putRecord("C", "GLACIER", true, 4);
   uploadStats(run(), prepared);
   EXPECT_EQ(stats_["isComplete"], true);

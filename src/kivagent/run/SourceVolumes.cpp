@@ -108,7 +108,7 @@ std::vector<Volume> drivesOf(Run& run, const PreparedRun& prepared, const Backup
   return drives;
 }
 
-// Of the drive's folder in the set, or of a new one. No folder is taken that belongs to another copy of the drive.
+// The UUID of the drive's folder in the set, or a new one. Folders of other copies of the drive are not taken.
 std::string folderUUIDOf(const Volume& drive, const std::vector<Volume>& drives,
                          const std::vector<BackupFolderInfo>& stored, const std::string& storageClass) {
   std::string uuid;

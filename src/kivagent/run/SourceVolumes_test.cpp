@@ -104,7 +104,7 @@ TEST_F(SourceVolumes, AllDrivesKeepTheirFolders) {
   EXPECT_THAT(logText(), HasSubstr("Not backing up volume because the plan excludes it: Excluded"));
   EXPECT_THAT(logText(), HasSubstr("Not including storage-location volume Backups in all-drives backup"));
 
-  // A copy of the disk. Whichever place the folder was made for keeps it.
+  // A copy of the disk is mounted, too. The folder stays with the place that it was made for.
   const std::string copy = kTestRoot.directory + "/copy";
   std::filesystem::create_directory(copy);
   mountTable.mounted.push_back({.mountPoint = copy, .source = "g", .uuid = "disk", .label = "Copy"});

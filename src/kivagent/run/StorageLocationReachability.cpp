@@ -16,7 +16,7 @@ namespace {
 constexpr std::string_view kErrorDomain = "StorageLocationReachabilityErrorDomain";
 constexpr int64_t kAuthenticationError = 80;
 
-// Of a service on the internet.
+// For services on the internet.
 Result<> hostReachable(const std::string& url) {
   const std::string& cloudURL = KivAgentConstants::shared().cloudURLString;
   std::string hostname = URL(cloudURL.empty() ? url : cloudURL).host.value_or("");
@@ -26,7 +26,7 @@ Result<> hostReachable(const std::string& url) {
   return {};
 }
 
-// Who wants to know whether a server is there doesn't wait until it is.
+// Lets requests fail early: whoever asks whether a server is there doesn't want to wait until it is.
 struct Question final : OpDelegate {
   explicit Question(OpDelegate* asker) : asker(asker) {}
   Result<> opShouldContinue() override { return shouldContinue(asker); }
@@ -34,7 +34,7 @@ struct Question final : OpDelegate {
   OpDelegate* asker;
 };
 
-// Asks the server for the location's own folder; whether there is one already is not the question.
+// Asks the server for the location's own folder, which need not exist yet.
 Result<> canConnect(StorageLocation location, const StorageServices& services, OpDelegate* opDelegate) {
   Question question(opDelegate);
   const auto slfs = TRY(StorageLocationFS::open(location, services, &question));
@@ -90,7 +90,7 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
     return hostReachable(url);
   }
   if (provider.number == 0) return {};  // opening it says what is wrong
-  // Who speaks S3 has several hosts, and the location names one.
+  // S3-compatible providers have several hosts, and the location names one.
   const bool hasOneHost = !provider.host.empty() && !provider.isS3Compatible;
   return hostReachable(fmt::format("https://{}", hasOneHost ? provider.host : location.hostname.value_or("")));
 }

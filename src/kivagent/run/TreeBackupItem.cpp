@@ -13,7 +13,7 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kTreeErrorDomain = "TreeBackupItemErrorDomain";
-constexpr int32_t kMaterialize = 2;  // the plan's option to read such files
+constexpr int32_t kMaterialize = 2;  // the plan's option to read cloud-only files
 
 // Where desktops mount removable disks. A disk's directory goes together with the disk, and all of /run in a restart.
 bool isForRemovableDisks(const std::string& directory) {
@@ -25,7 +25,7 @@ bool isOfRemovableDisk(const std::string& path, const Node& node) {
   return path == "/run/media" || directory == "/run/media" || (directory != "/run" && node.isMountPoint());
 }
 
-// A share, all of which is on one volume, is another mount after each lost connection.
+// On a share, mounts are not compared: it is mounted anew after each lost connection, and is one volume.
 bool isMountPoint(const BackupRunnerFolder& folder, const FileStatus& item, const FileStatus& directory) {
   return !folder.realMountPoint().starts_with("//") && !item.isOnMountOf(directory);
 }
@@ -72,7 +72,7 @@ void TreeBackupItem::process(BackupItemWorker& worker) {
   isListed_ = true;
   if (!work || work->empty()) return finish(worker, folder_, parent_, index_, makeFinishedNode(worker));
   unfinished_ = work->size();
-  // From here on the entries may bring this object to its end at any moment.
+  // From here on, other workers may finish the entries at any moment, and destroy this object.
   worker.pass().stack.push(*std::move(work));
 }
 
@@ -85,7 +85,7 @@ void TreeBackupItem::loadTrees(BackupItemWorker& worker, const std::string& path
       worker.runState().log.writeLine(
           fmt::format("Unable to read previous backup's directory data; backing up as new: {} ({})",
                       folder_.realLocalPath(path), tree.error().description()));
-      // Only for volumes that are away: the data of files may be lost as well, and are stored again.
+      // The older tree is only for volumes that are away: the files' data may be lost as well, and are stored again.
       isNew_ = true;
       auto older = folder_.olderBackups.directory(worker, folder_, path);
       latestNode_ = std::move(older.node);
@@ -140,7 +140,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   const bool isMounted = parent_ && isMountPoint(folder_, own, parent_->directory_->status());
   volumeIsAway_ = parent_ && !isMounted && parent_->volumeIsAway_;
   if (isMountPoint_ && !isMounted) missVolume(worker, path);
-  // The volume's top directory stays as it was, too.
+  // If the volume is away, its top directory stays as it was, too.
   if (!isMountPoint_ || !volumeIsAway_) {
     worker.describe(node_, own);
     node_.winAttrs = isMounted ? Node::kMountPoint : volumeIsAway_ ? Node::kBehindMountPoint : 0;
@@ -171,7 +171,7 @@ void TreeBackupItem::entryHasVanished() const {
   if (!now || !now->isSameItemAs(directory_->status())) folder_.addVanishedDir(relativePath());
 }
 
-// Where names are translated, as on FAT and on shares, an item may be listed under one by which it can't be found.
+// Where names are translated, as on FAT and on shares, an item may be listed under a name by which it can't be found.
 void TreeBackupItem::checkVanished(BackupItemWorker& worker, const std::vector<std::string>& sortedNames) const {
   entryHasVanished();
   const Error error(kTreeErrorDomain, -1, "It is listed in its directory, but can't be found by that name");
@@ -182,7 +182,7 @@ void TreeBackupItem::checkVanished(BackupItemWorker& worker, const std::vector<s
 
 bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const {
   Run& run = worker.runState();
-  // There is no place for it in a tree, and it must not cost the directory its other entries.
+  // A tree can't hold such a name, which must not cost the directory its other entries.
   if (!isUTF8(name)) {
     run.errors.errorOccurred(Error(kTreeErrorDomain, -1, "The file name is not UTF-8"), folder_,
                              directory_->pathOf(name), status);
@@ -214,7 +214,7 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
     return;
   }
   auto latestComplete = latestCompleteTree_ ? latestCompleteTree_->childNodeWithName(entries_[index].name) : nullptr;
-  // Another directory has taken its place, and what changed in that one before the move is not known.
+  // Another directory has taken the place of the last one, and what changed in it before that is not known.
   if (latestComplete && latestComplete->mac_st_ino && latestComplete->mac_st_ino != status.ino)
     latestComplete = nullptr;
   NodeVersions kept;
@@ -241,8 +241,8 @@ void TreeBackupItem::missVolume(BackupItemWorker& worker, const std::string& pat
   worker.runState().errors.errorOccurred(error, folder_, path, fail(error));
 }
 
-// Directories that were moved on a volume may have escaped this run, and once it is gone, nobody can look again. Then
-// what the last backup has stays beside what was read, which may still lack some. Null when there is no such volume.
+// The last backup's directory, if it is on a volume that went away before the run could look again for moved
+// directories. The run may have missed some, so the old entries stay beside those that were read. Else null.
 std::shared_ptr<const Tree> TreeBackupItem::treeBeforeMoves(BackupItemWorker& worker, const std::string& path) const {
   const auto& again = folder_.placesToReadAgain;
   if (!again || !again->realPathIsChanged(folder_.realLocalPath(path))) return nullptr;
@@ -341,7 +341,7 @@ Result<std::shared_ptr<const Node>> TreeBackupItem::makeNode(BackupItemWorker& w
   for (const Entry& entry : entries_) {
     const auto found = inProgress.find(entry.directory.get());
     const auto& node = found == inProgress.end() ? entry.node : found->second;
-    // One that is still to be read has its last tree, which may be lost.
+    // A directory that is still to be read has its last node, whose tree may be lost.
     const bool isUnread = entry.directory && found == inProgress.end();
     if (node && (!isUnread || worker.checkIndexed(entry.name, node, folder_))) children.push_back({entry.name, node});
   }

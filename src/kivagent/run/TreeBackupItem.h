@@ -25,8 +25,9 @@ using BackupWork = std::variant<TreeBackupItem*, NodeBackupItem, std::shared_ptr
 // place, and whoever brings the last one makes the directory's node. So there is no lock.
 class TreeBackupItem final {
  public:
-  // It was dataless when it is the topmost cloud-only item of its branch. The nodes are those of the latest record and
-  // of the latest complete one; null when they have none. The last are those in the folder's keptRoots.
+  // `wasDataless` is true for the topmost cloud-only item of a branch. `latestNode` and `latestCompleteNode` are the
+  // directory's nodes in the latest record and in the latest complete one, or null. `keptNodes` are those in the
+  // folder's keptRoots.
   TreeBackupItem(BackupRunnerFolder& folder, TreeBackupItem* parent, size_t index, bool wasDataless,
                  std::shared_ptr<const Node> latestNode, std::shared_ptr<const Node> latestCompleteNode,
                  std::vector<std::shared_ptr<const Node>> keptNodes)
@@ -43,7 +44,7 @@ class TreeBackupItem final {
   // Takes the whole directory over if nothing in it changed, else lists it and pushes its entries as new work.
   void process(BackupItemWorker& worker);
 
-  // An entry is done; without a node it is left out. Goes on upwards as long as that was the last one.
+  // Called when an entry is done; without a node, it is left out. The last entry finishes its directory, and so on.
   static void finish(BackupItemWorker& worker, BackupRunnerFolder& folder, TreeBackupItem* directory, size_t index,
                      std::shared_ptr<const Node> node);
 
@@ -51,14 +52,15 @@ class TreeBackupItem final {
   std::string relativePathOfEntry(size_t index) const { return directory_->pathOf(nameOfEntry(index)); }
   const std::string& nameOfEntry(size_t index) const { return entries_[index].name; }
   Source::Directory& directory() const { return *directory_; }  // from which to open the entries
-  void entryHasVanished() const;                                // maybe together with the directory
+  void entryHasVanished() const;                                // the directory may have gone, too
   // The entry's new node once it is done, and until then its node in the latest record.
   const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
-  // Whether it lies where another volume was mounted in the last backup, or earlier in this one, and isn't now. The
-  // volume's files then stay as they were, beside what is found in their place.
+  // Whether the directory lies where a volume was mounted in the last backup, or earlier in this one, and isn't now.
+  // The volume's files then stay as they were, beside what is found in their place.
   bool volumeIsAway() const { return volumeIsAway_; }
 
-  // What there is by now of the directory and all below it; null before it was listed. Only while no worker runs.
+  // Makes a node of what has been read by now of the directory and all below it; null before the directory was listed.
+  // To be called only while no worker runs.
   Result<std::shared_ptr<const Node>> makeInProgressNode(BackupItemWorker& worker) const;
 
  private:
@@ -68,7 +70,7 @@ class TreeBackupItem final {
   struct Entry {
     std::string name;
     std::shared_ptr<const Node> node;
-    std::unique_ptr<TreeBackupItem> directory;  // one that is not done
+    std::unique_ptr<TreeBackupItem> directory;  // null when it is done, and for files
   };
   using Work = std::vector<BackupWork>;
   using InProgressNodes = std::unordered_map<const TreeBackupItem*, std::shared_ptr<const Node>>;
@@ -91,7 +93,7 @@ class TreeBackupItem final {
   TreeBackupItem* const parent_;
   const size_t index_;  // in the parent
   const bool wasDataless_;
-  bool isNew_ = parent_ && parent_->isNew_;  // no file may stay as it was
+  bool isNew_ = parent_ && parent_->isNew_;  // all files are stored again
   bool isMountPoint_ = false;                // or was one in the last backup
   bool volumeIsAway_ = false;
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
