@@ -18,7 +18,7 @@
 
 namespace kiv {
 
-// What this process does with one file. Entries stay: there are as many as backup sets.
+// What the instances of this process share for one file. Entries stay: there are only as many as backup sets.
 struct BackupSetDB::File {
   std::mutex opening;  // held while the file is opened, upgraded or deleted
   std::atomic<int> instances = 0;
@@ -46,20 +46,20 @@ Result<> removeFile(const std::string& path) {
   return {};
 }
 
-// The database first: without its log it would be an older one.
+// Removes the database before its log: a database that has lost its log would be an older one.
 Result<> removeDatabase(const std::string& path) {
   for (const auto* suffix : {"", "-shm", "-wal", "-journal"}) TRY(removeFile(path + suffix));
   return {};
 }
 
-// SQLite reads zeros for what the last page lacks, and says nothing. While there is a log, it may have the rest.
+// SQLite silently reads zeros where the last page is cut off. While there is a log, that may have the whole page.
 bool isCutShort(const std::string& path) {
   constexpr uint64_t kPageSize = 4096;
   const auto file = FileStatus::ofPath(path), log = FileStatus::ofPath(path + "-wal");
   return file && file->size % kPageSize != 0 && (!log || log->size == 0);
 }
 
-// Not when the trouble may pass, or would befall an empty file as well.
+// An empty file doesn't help when the trouble may pass, or would befall the new file as well.
 bool shouldRecreateAfterOpenError(const Error& error) {
   if (error.domain() != kSQLiteErrorDomain) return false;
   switch (error.code()) {
@@ -102,7 +102,7 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
       return fail(kSQLiteErrorDomain, SQLITE_CORRUPT, path + " is cut short");
     auto database = TRY(Database::open(path));
     const int64_t version = TRY(database->inDatabase(schemaVersion));
-    // Nobody knows what a later release keeps in there. It goes on with the new file when it is back.
+    // Nobody knows what a later release keeps in its file. That release can go on with the new file when it is back.
     if ((version == 1 || version > kCurrentSchemaVersion) && file.instances == 0) {
       LOG_INFO("backup set db schema version is {}; deleting backup set db and recreating it", version);
       database.reset();
@@ -110,10 +110,10 @@ Result<std::unique_ptr<BackupSetDB>> BackupSetDB::open(const std::string& cacheD
       database = TRY(Database::open(path));
     }
     TRY(upgradeSchema(*database, storageLocationProviderType));
-    // 128 MB: the inner pages of an index of ten million blobs, and all that one transaction changes. Each new blob
-    // changes a page of its own, and what doesn't fit is written twice.
+    // 128 MB hold the inner pages of an index of ten million blobs, and all pages that one transaction changes. Each
+    // new blob changes a page of its own, and pages that don't fit are written twice.
     TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA cache_size = -131072"); }));
-    // 256 MB: moving the log into the file waits for the disk, and everybody else for that.
+    // The log may grow to 256 MB: moving it into the file waits for the disk, and everybody else waits meanwhile.
     TRY(database->inDatabase([](Connection& db) { return db.execute("PRAGMA wal_autocheckpoint = 65536"); }));
     return database;
   };
@@ -202,9 +202,10 @@ Result<> BackupSetDB::setInitialized() {
   return inTransaction(kiv::setInitialized, Durability::full);
 }
 
-// --- What needn't be looked for ---
+// --- Whether unreferenced data has to be looked for ---
 
-// Another text whenever objects came, records came or went, or the index was built anew: row ids are never given twice.
+// This text changes whenever objects are added, records are added or deleted, or the index is built anew: row ids are
+// never given twice.
 static Result<std::string> contents(Connection& db) {
   auto row = TRY(db.query("SELECT format('%s %s %s', (SELECT group_concat(seq) FROM sqlite_sequence), "
                           "(SELECT count(*) FROM backup_records), (SELECT max(date) FROM initialized))"));

@@ -120,7 +120,7 @@ TEST_F(BackupSetDBTest, BlobsOfOpenPacksWait) {
   EXPECT_FALSE(db_->blobLocForNewestValidPackedBlobWithBlobIdentifier("b", "GLACIER").value());
   EXPECT_FALSE(found(*other, "b"));
 
-  // A transaction that fails takes nothing away from them.
+  // A failed commit takes nothing away from the waiting blobs.
   EXPECT_FALSE(db_->commitPackFileWithDbId(pack + 1, 20, {}, {}));
   EXPECT_TRUE(found(*db_, "a"));
   ASSERT_TRUE(db_->commitPackFileWithDbId(pack, 20, "md5:1", {}));
@@ -156,7 +156,7 @@ TEST_F(BackupSetDBTest, BlobsComeWhileOthersAreWritten) {
   }
 }
 
-// A kill would leave objects in a pack whose number nobody has, and another pack would get it.
+// If an object were written first, a kill could leave it without its pack, and another pack would get that row id.
 TEST_F(BackupSetDBTest, NoObjectIsWrittenBeforeItsPack) {
   const auto other = open().value();
   const auto addPack = [&](const std::string& path) {
@@ -168,7 +168,7 @@ TEST_F(BackupSetDBTest, NoObjectIsWrittenBeforeItsPack) {
   std::future<Result<bool>> writing;
   ASSERT_TRUE(other->inTransaction([&](Connection&) -> Result<> {
     writing = std::async(std::launch::async, [&] { return db_->isInitialized(); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it waits now for this transaction
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the writer waits now for this transaction
     addPack("/p/2.pack");
     return {};
   }));
@@ -187,7 +187,7 @@ TEST_F(BackupSetDBTest, EndsAlthoughItCanNotWrite) {
   db_.reset();
 }
 
-// The system tells of a failure once, and then takes what was lost for written.
+// The operating system tells of a failed write once, and then takes the lost data for written.
 TEST_F(BackupSetDBTest, RemembersThatTheDiskFailed) {
   ASSERT_TRUE(db_->makeDurable());
   diskFails = true;
@@ -199,8 +199,8 @@ TEST_F(BackupSetDBTest, RemembersThatTheDiskFailed) {
   EXPECT_TRUE(db_->makeDurable());
 }
 
-// What is done next at the storage location relies on some changes. To wait for the disk after all others would hold up
-// a first backup.
+// The next step at the storage location relies on some changes. Waiting for the disk after all others, too, would hold
+// up a first backup.
 TEST_F(BackupSetDBTest, WhatStorageReliesOnSurvivesAPowerCut) {
   db_.reset();
   survivors = directory_ + "/survivors";

@@ -10,7 +10,6 @@ namespace kiv {
 
 namespace {
 
-// The id in a statement's first row.
 template <class Missing>
 Result<int64_t> firstId(Result<Statement> statement, Missing&& missing) {
   auto row = TRY(std::move(statement));
@@ -64,7 +63,7 @@ Result<> BackupSetDB::insertPackedBlobLoc(const BlobLoc& blobLoc, int64_t packFi
   return waitingRows_.add(WaitingRows::kBlob, blobLoc, packFileDbId);
 }
 
-// Standalone blobs don't wait, so this needs no written ones.
+// Standalone blobs are written at once, so there are no waiting rows to search or to write here.
 Result<std::optional<UnpackedBlobEntry>> BackupSetDB::validUnpackedBlobWithBlobIdentifier(
     const std::string& blobIdentifier, const std::string& storageClass) {
   if (isNew(blobIdentifier)) return std::nullopt;
@@ -154,9 +153,9 @@ Result<int64_t> selectDbIdForNewestValidUnpackedBlobWithRelativePath(Connection&
 Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const BlobLoc& blobLoc,
                                                        std::string_view storageClass) {
   if (blobLoc.relativePath->starts_with("glacier:")) storageClass = "GLACIER_VAULT";
-  // Deduplication handed out the oldest copy. Naming another one here would let clean-up remove the one in use. The
-  // class says nothing: that of the folder may have changed since. Nor does whether it is valid: the nodes of unchanged
-  // files name it all the same, and without it their directory could not be stored.
+  // Nodes name the oldest copy, which deduplication gave them. A reference to another copy would let clean-up remove
+  // the one in use. The storage class is not compared, since that of the folder may have changed. Nor need the copy be
+  // valid: nodes of unchanged files still name it, and without it their directory could not be stored.
   auto own = TRY(
       db.query("SELECT ub.id FROM unpacked_blobs ub, relative_dirs rd WHERE rd.path = ? AND ub.relative_dir_id = rd.id "
                "AND ub.filename = ? AND ub.blob_identifier = ?",
@@ -180,7 +179,7 @@ Result<std::map<std::string, uint64_t>> lengthsOfFiles(Connection& db, const std
 }
 
 Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count) {
-  // Should objects have lost the row of their pack, another pack must not get them.
+  // Objects may have lost the row of their pack. Another pack must not get its row id, and with it these objects.
   auto row = TRY(db.query("SELECT 1 + max(ifnull((SELECT seq FROM sqlite_sequence WHERE name = 'pack_files'), 0), "
                           "ifnull((SELECT max(pack_file_id) FROM packed_blobs), 0), "
                           "ifnull((SELECT max(pack_file_id) FROM trees), 0))"));

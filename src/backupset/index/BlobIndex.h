@@ -16,7 +16,7 @@ struct FoundUnpackedBlob {
 };
 
 // --- By identifier, for deduplication ---
-// Prefers the newest of which all is known.
+// Prefers the newest copy whose encryption and compression are known.
 Result<FoundUnpackedBlob> selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(Connection& db,
                                                                                  const std::string& blobIdentifier,
                                                                                  const std::string& storageClass);
@@ -35,11 +35,12 @@ Result<int64_t> selectDbIdForReferencedUnpackedBlobLoc(Connection& db, const Blo
                                                        std::string_view storageClass);
 
 // --- Pack files and what is in them ---
-// Of all pack files and standalone blobs in a directory, by name.
+// The lengths of all pack files and standalone blobs in a directory, by file name.
 Result<std::map<std::string, uint64_t>> lengthsOfFiles(Connection& db, const std::string& directory);
-// The first of that many row ids, which nobody else will be given.
+// Reserves that many row ids for the caller, and gives the first one.
 Result<int64_t> reservePackFileDbIds(Connection& db, int64_t count);
-// A path or row id that is already there fails in the first; in the second, the pack of that path is stored now.
+// insertUncommittedPackFile fails if the path or the row id is there already. insertCommittedPackFileWithRelativePath
+// then marks the existing row as stored.
 Result<> insertUncommittedPackFile(Connection& db, int64_t dbId, const std::string& relativePath, bool isLargePack,
                                    const std::string& storageClass);
 Result<int64_t> insertCommittedPackFileWithRelativePath(Connection& db, const std::string& relativePath,
@@ -52,12 +53,12 @@ Result<> commitPackFileWithDbId(Connection& db, int64_t packFileDbId, uint64_t s
 Result<int64_t> insertPackedBlobLoc(Connection& db, const BlobLoc& blobLoc, int64_t packFileDbId);
 
 // --- Standalone blobs ---
-// Makes the row of this path valid with all that is given, or adds it.
+// Updates the row of this path and makes it valid, or adds it.
 Result<int64_t> insertValidUnpackedBlobLoc(Connection& db, const BlobLoc& blobLoc, const std::string& storageClass,
                                            const std::optional<std::string>& itemChecksum,
                                            std::optional<Date> lockedUntil,
                                            const std::optional<std::string>& versionIds);
-// For an object found in a listing, which doesn't tell encryption and compression. An existing row is valid again.
+// For an object found in a listing, which doesn't tell encryption and compression. Makes an existing row valid again.
 Result<int64_t> insertValidUnpackedBlobWithBlobIdentifier(Connection& db, const std::string& blobIdentifier,
                                                           const std::string& relativePath,
                                                           const std::string& storageClass, uint64_t length,

@@ -91,7 +91,7 @@ TEST_F(BlobIndexTest, StandaloneBlobsOfAListingAreCompletedLater) {
   EXPECT_EQ(find().dbId, 2);
   EXPECT_FALSE(find().blobLoc);
 
-  // A node refers to the older one, and is believed once only.
+  // A node refers to the older copy, and tells its encryption and compression. A second node can't change them.
   auto blobLoc = standalone("a", "/o/1");
   blobLoc.compressionType = BlobLoc::kGzip;
   for (const bool stretchEncryptionKey : {false, true}) {

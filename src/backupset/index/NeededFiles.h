@@ -10,9 +10,10 @@
 
 namespace kiv {
 
-// Tells how much goes with which record, before any is deleted. Asked about one record after the other, it gives the
-// files that each needs and none before it did: those that would be free without it and the records never asked about.
-// Walks each part of the index once, however many records need it. For one thread.
+// Tells how much space the deletion of records would free, before any is deleted. Ask about one record after the other:
+// for each it gives the files that no record before it needs. These files become free when this record and all that
+// were not asked about before are deleted. Walks each part of the index once, however many records need it. For one
+// thread.
 class NeededFiles final {
  public:
   explicit NeededFiles(BackupSetDB& index) : index_(index) {}
@@ -21,7 +22,7 @@ class NeededFiles final {
     std::string storageClass;
     uint64_t length = 0;
   };
-  // Without those that are locked.
+  // Leaves out locked files.
   Result<std::vector<File>> firstNeededBy(const std::string& recordRelativePath, OpDelegate* opDelegate);
 
  private:

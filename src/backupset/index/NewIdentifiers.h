@@ -8,8 +8,9 @@
 
 namespace kiv {
 
-// Remembers identifiers in 8 MB, whatever their number. What it doesn't know was never added. Of the unknown ones it
-// takes some for known: one in 100,000 when it holds a million, one in 25 when it holds ten. Any thread.
+// Remembers identifiers in 8 MB, whatever their number. An identifier that it doesn't know was never added. Some that
+// were never added seem known: one in 100,000 when it holds a million identifiers, one in 25 when it holds ten million.
+// Any thread may use it.
 class NewIdentifiers final {
  public:
   void add(std::string_view identifier) {

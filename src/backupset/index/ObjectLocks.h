@@ -8,9 +8,10 @@
 #include "backupset/format/BlobLoc.h"
 #include "core/sqlite/Database.h"
 
-// Until when stored objects are locked at the storage location, as far as is known, and which objects a record or tree
-// needs whose lock ends before a date (none known is before any). Whoever renews locks starts with a record and goes
-// down through its trees. These run inside a block of BackupSetDB.
+// The dates until which stored objects are locked at the storage location, as far as they are known. These functions
+// find the objects of a record or tree whose lock ends before a date (an unknown date is before any), and note new
+// dates. Whoever renews locks starts with a record and goes down through its trees. The functions run inside a block of
+// BackupSetDB.
 namespace kiv {
 
 // Relative paths of the pack files that hold blobs of a record or tree, and of its standalone blobs.
@@ -29,8 +30,8 @@ Result<std::optional<std::string>> packFileRelativePathForTreeWithDbId(Connectio
 Result<std::vector<int64_t>> dbIdsForBackupRecordTreesWithBackupRecordDbId(Connection& db, int64_t backupRecordDbId);
 Result<std::vector<int64_t>> referredToTreeDbIdsForTreeDbId(Connection& db, int64_t treeDbId);
 
-// These replace an earlier and a later date alike, also of what is not valid: it may still be needed. An object that is
-// not there is -2.
+// These set the date even when the known one is later, and for invalid objects too, which may still be needed. They
+// fail with -2 when there is no such object.
 Result<> updateLockedUntilForPackFileWithRelativePath(Connection& db, const std::string& relativePath, Date date);
 Result<> updateLockedUntilForUnpackedBlobWithRelativePath(Connection& db, const std::string& relativePath, Date date);
 Result<> updateLockedUntilForBlobLoc(Connection& db, const BlobLoc& blobLoc, Date date);

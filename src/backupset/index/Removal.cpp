@@ -23,7 +23,7 @@ Result<std::vector<UnreferencedFile>> files(Result<Statement> query) {
 }  // namespace
 
 Result<bool> deleteBackupRecord(Connection& db, const std::string& relativePath) {
-  // Nothing keeps the path from being there twice.
+  // Several rows may have the same path.
   const auto dbIds =
       TRY(allRows(db.query("DELETE FROM backup_records WHERE relative_path = ? RETURNING id", relativePath),
                   [](const Statement& row) { return row.integer(0); }));
@@ -35,7 +35,7 @@ Result<bool> deleteBackupRecord(Connection& db, const std::string& relativePath)
   return !dbIds.empty();
 }
 
-// The record's object may be removed next.
+// Waits for the disk, as the record's file may be removed next.
 Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& relativePath) {
   return inTransaction(
       [&](Connection& db) -> Result<> {
@@ -91,7 +91,7 @@ Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& r
     bool isUnreadable;
   };
   return inTransaction([&](Connection& db) -> Result<bool> {
-    // The clock may be far ahead for once, and the newest backup is from before.
+    // The clock may be far ahead by mistake. The date of the newest backup is not, so the earlier of both counts.
     auto newest = TRY(db.query("SELECT max(date_created) FROM backup_records WHERE missing_since IS NULL"));
     TRY(newest.next());
     const Date tooLongAgo = std::min(now(), newest.date(0).value_or(Date())) - kLongestAbsence;
@@ -192,8 +192,8 @@ Result<> BackupSetDB::deleteUnreferencedPackedBlobs() {
 }
 
 Result<std::vector<UnreferencedFile>> BackupSetDB::unreferencedPackFilesWithIncludeUnknown(bool includeUnknown) {
-  // Packs that have nothing but commits of version 5 are unknown, too. Without them it could not read its backups, so
-  // they stay as long as there are trees beside them.
+  // Packs that hold nothing but commits of version 5 are unknown, too. Version 5 could not read its backups without
+  // them, so they stay as long as there are trees beside them.
   auto unreferenced = TRY(inDatabase([&](Connection& db) -> Result<std::vector<UnreferencedFile>> {
     return files(
         db.query("SELECT pfrd.path, pf.filename, pf.version_ids, pf.unknown FROM pack_files pf, relative_dirs pfrd "
@@ -246,7 +246,7 @@ Result<> BackupSetDB::deleteUnpackedBlobWithRelativePath(const std::string& rela
   });
 }
 
-// Packs that were not stored, and those that objects name although there is no row of them.
+// Packs that were not stored, and packs that have no row although objects name them.
 constexpr const char* kLostPacks =
     "lost_packs(id) AS (SELECT id FROM pack_files WHERE committed = 0 "
     "UNION SELECT pack_file_id FROM packed_blobs WHERE pack_file_id > (SELECT ifnull(max(id), 0) FROM pack_files) "
@@ -275,8 +275,8 @@ Result<> BackupSetDB::setUncommittedInvalid() {
   });
 }
 
-// Trees elsewhere that need it stay: one with the same content would need the same places, and nobody is given these
-// any more.
+// Trees in other packs that need these objects stay valid. They would be reused only for a tree that names the same
+// places, and nobody is given these places any more.
 Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& relativePath) {
   return inTransaction([&](Connection& db) -> Result<> {
     const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));

@@ -2,9 +2,9 @@
 
 #include "backupset/index/BackupSetDB.h"
 
-// After a rebuild: objects that are stored, but that no record explains. That is a standalone blob whose encryption or
-// compression nobody told, and a pack file in which nothing is known to lie. These run inside a block of BackupSetDB,
-// whose members remove what no record needs.
+// Unknown objects are stored, but no record explained them when the index was rebuilt. They are standalone blobs whose
+// encryption or compression is not known, and pack files in which no known object lies. These functions run inside a
+// block of BackupSetDB, whose members remove what no record needs.
 namespace kiv {
 
 struct UnknownUnpackedBlobs {
@@ -14,13 +14,14 @@ struct UnknownUnpackedBlobs {
 Result<UnknownUnpackedBlobs> countOfUnpackedBlobsWithNullColumnsWithTotalSize(Connection& db);
 Result<> markUnreferencedUnpackedBlobsAsUnknown(Connection& db);
 Result<> markUnreferencedPackFilesAsUnknown(Connection& db);
-// To look at the same objects by hand.
+// Paths of the unknown objects, for examining them by hand.
 Result<std::vector<std::string>> selectUnpackedBlobsWithNullColumns(Connection& db);
 Result<std::vector<std::string>> selectPackFilesWithNullColumns(Connection& db);
-// Only those of which neither is known.
+// Deletes only blobs of which neither encryption nor compression is known.
 Result<> deleteUnpackedBlobsWithNullColumns(Connection& db);
 
-// What no record needs, or only a missing one, may be gone. No new record may come to need it.
+// Objects that no record needs, or only a missing one, may be gone from storage. Makes them invalid, so that no new
+// record comes to need them.
 Result<> setInvalidWhatNoStoredRecordNeeds(Connection& db);
 
 }  // namespace kiv

@@ -39,7 +39,7 @@ class RemovalTest : public TestIndex {
       INSERT INTO backup_record_unpacked_blob_refs VALUES (2, 2, 0, 2);)");
   }
 
-  // As the writer does it, in pages of one tree. Gives the files whose objects go.
+  // Removes unreferenced data as BackupSetCleaner does, in pages of one tree. Gives the files whose objects go.
   std::vector<std::string> cleanUp() {
     bool found = true;
     while (found) {

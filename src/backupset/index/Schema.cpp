@@ -102,7 +102,7 @@ constexpr std::string_view kTables[] = {
 constexpr std::string_view kRecordReferences[] = {"backup_record_tree_refs", "backup_record_unpacked_blob_refs",
                                                   "backup_record_packed_blob_refs"};
 
-// Of each path the oldest row stays, with the references of all.
+// Keeps the oldest row of each path, with the references of all its duplicates.
 Result<> deleteDuplicateBackupRecords(Connection& db) {
   struct Duplicate {
     int64_t id, stays;
@@ -133,7 +133,7 @@ Result<> deleteDuplicateBackupRecords(Connection& db) {
   return {};
 }
 
-// With the version of the files that lack them.
+// Each with the last version of the file that lacks it.
 constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
     {2, "unpacked_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},
     {3, "packed_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},
@@ -154,7 +154,7 @@ constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
     {20, "initialized ADD COLUMN date DATETIME"},
 };
 
-// Gives the next version. Version 1 is not known here: such a file is worthless.
+// Gives the next version. Version 1 can't be upgraded: BackupSetDB::open() replaces such a file.
 Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view storageLocationProviderType) {
   if (version == 0) {
     TRY(db.execute("CREATE TABLE IF NOT EXISTS index_schema (version INTEGER PRIMARY KEY)"));
@@ -163,25 +163,26 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
     return 2;
   }
   if (version < 2) return fail(kBackupSetDBErrorDomain, -1, fmt::format("unknown schema version {}", version));
-  // These locations gave checksums once.
+  // Locations of these types gave checksums once, and don't any more.
   if (version == 5 && Provider::ofType(storageLocationProviderType).lacksChecksums)
     for (const auto table : {"unpacked_blobs", "pack_files", "backup_records"})
       TRY(db.execute(fmt::format("UPDATE {} SET item_checksum = NULL", table)));
   if (version == 15) TRY(deleteDuplicateBackupRecords(db));
-  // Files have a plain index of this name, and keep it.
+  // Existing files have an index of this name that is not unique, and keep it.
   if (version == 16)
     TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
   if (version == 19) {
-    // This tree or record refers to a tree whose pack was not in that directory. Rows outlast their trees and records.
+    // A row says that this tree or record refers to a tree whose pack was not in that directory. Rows outlast their
+    // trees and records.
     TRY(db.execute("CREATE TABLE IF NOT EXISTS absent_trees "
                    "(tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL)"));
-    // What no record explained may belong to trees that were absent.
+    // Packs that no record explained may belong to trees that were absent, so such an index has to be built anew.
     TRY(db.execute("DELETE FROM initialized WHERE EXISTS (SELECT 1 FROM pack_files WHERE unknown = 1)"));
   }
   for (const auto& [since, column] : kLaterColumns)
     if (since == version) TRY(db.execute(fmt::format("ALTER TABLE {}", column)));
   if (version == 20) {
-    // Why a record was unreadable is not known, and its data may have come since.
+    // Nobody noted why a record was unreadable, and its data may have come since.
     const auto isComplete = TRY(db.execute("UPDATE initialized SET date = ? WHERE NOT EXISTS "
                                            "(SELECT 1 FROM backup_records WHERE unreadable = 1)",
                                            now()));

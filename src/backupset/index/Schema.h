@@ -20,8 +20,8 @@ Result<int64_t> schemaVersion(Connection& db);
 // Says that the index holds all of the set.
 Result<> setInitialized(Connection& db);
 
-// Leaves an index that has to be built. It knows nothing but which records there were: until the load finds them, they
-// are missing, and nobody knows what they need. Belongs in a transaction.
+// Leaves an index that has to be built anew, and still has the paths of its records. They count as missing and
+// unreadable until the load finds them. Belongs in a transaction.
 Result<> forgetObjects(Connection& db);
 
 }  // namespace kiv

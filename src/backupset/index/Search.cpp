@@ -9,16 +9,16 @@ namespace kiv {
 
 namespace {
 
-// The way from a tree down to a hit, found from below.
+// The path from a tree down to a hit. The search extends it upwards, until it reaches the records.
 struct SearchResultBuilder {
   int64_t topTreeId;
   std::string relativePath;
 };
 
-// Enough for few statements, and few enough to keep in memory.
+// The size of a page: enough for few statements, and few enough to keep in memory.
 constexpr size_t kEnough = 1000;
 
-// Entries of trees by what they refer to. By its first blob each file is found once.
+// Entries of trees, in the order of what they refer to. Only the first blob of a file counts, so that it is found once.
 constexpr std::string_view kEntries[] = {
     "SELECT referred_to_unpacked_blob_id, referring_tree_id, name_id FROM tree_unpacked_blob_refs "
     "WHERE referred_to_unpacked_blob_id > ? AND blob_index = 0 ORDER BY referred_to_unpacked_blob_id",
@@ -33,8 +33,8 @@ struct Page {
   int64_t lastReferredToId;
 };
 
-// The next entries that have one of the names; all that refer to the same thing stay together. Looking the name up for
-// every entry would take ten times as long as this.
+// The next page of entries that have one of the names. Entries that refer to the same object are all on one page.
+// Looking up the name of every entry would take ten times as long.
 Result<Page> matches(Connection& db, std::string_view entries, int64_t afterReferredToId,
                      const std::vector<int64_t>& nameDbIds) {
   Page page{.lastReferredToId = afterReferredToId};
@@ -54,8 +54,8 @@ struct Hit {
   std::string relativePath;
 };
 
-// Follows the ways up to the records, each of which is a hit. Where directories are in others more than once, there can
-// be any number of them.
+// Follows the paths up to the records, each of which is a hit. There can be any number of hits where directories are in
+// others more than once.
 Result<std::vector<Hit>> nextHits(Connection& db, std::vector<SearchResultBuilder>& stack) {
   std::vector<Hit> hits;
   while (!stack.empty() && hits.size() < kEnough) {
@@ -110,7 +110,7 @@ Result<> searchFor(BackupSetDB& index, const std::string& text, const RecordRead
       page =
           TRY(index.inDatabase([&](Connection& db) { return matches(db, entries, page.lastReferredToId, nameDbIds); }));
       found = page.builders.size();
-      std::ranges::reverse(page.builders);  // the last one comes first
+      std::ranges::reverse(page.builders);  // nextHits() begins with the last one
       while (!page.builders.empty())
         for (auto& hit : TRY(index.inDatabase([&](Connection& db) { return nextHits(db, page.builders); })))
           TRY(report(std::move(hit)));

@@ -14,7 +14,7 @@ class BackupSetDBSearchDelegate {
   virtual Result<> backupSetDBSearchResultFound(SearchResult result) = 0;
 };
 
-// Reads a record from storage or the local cache; its errors aren't needed.
+// Reads a record from storage or the local cache. The errors that the record lists aren't needed.
 using RecordReader = std::function<Result<BackupRecord>(const std::string& relativePath)>;
 
 // Reports every file that has data and every directory whose name contains the text, once for each record and each path

@@ -9,7 +9,7 @@
 
 namespace kiv {
 
-// One hit of a search, or a reason why there may be more.
+// One hit of a search, or an error because of which hits may be missing.
 struct SearchResult {
   std::optional<Error> error;  // when set, nothing else is
   std::shared_ptr<const BackupRecord> backupRecord;

@@ -61,7 +61,7 @@ TEST_F(SearchTest, FindsEachEntryOnceInEachRecord) {
 }
 
 TEST_F(SearchTest, FindsManyEntries) {
-  // More than are looked up at a time, many of them with the same content.
+  // More entries than one page holds, many of them with the same content.
   execute(R"(
     WITH RECURSIVE n(i) AS (SELECT 100 UNION ALL SELECT i + 1 FROM n WHERE i < 3599)
       INSERT INTO names SELECT i, 'many' || i FROM n;
@@ -91,7 +91,7 @@ TEST_F(SearchTest, EndsWithTheFirstError) {
   unreadable_ = "r1";
   unreadableCode_ = -1;
   EXPECT_EQ(search("Documents").error().code(), -1);
-  // It may have been deleted since the search began.
+  // A record that is not found may have been deleted since the search began.
   unreadableCode_ = -2;
   EXPECT_TRUE(search("Documents"));
   EXPECT_THAT(hits_, ElementsAre("r2/Documents"));

@@ -28,7 +28,8 @@ class TestIndex : virtual public testing::Test {
     return BackupSetDB::open(cacheDir_, providerType);
   }
 
-  // Both go past the class under test. The second gives the rows, with "|" between columns and "-" for NULL.
+  // These use the file itself, past the class under test. rows() gives the rows, with "|" between columns and "-" for
+  // NULL.
   void execute(const std::string& sql) const { rows(sql); }
   std::vector<std::string> rows(const std::string& sql) const {
     if (db_) (void)db_->inDatabase([](Connection&) { return Result<>(); });  // writes what still waits

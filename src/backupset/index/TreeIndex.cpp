@@ -14,7 +14,7 @@ namespace kiv {
 
 namespace {
 
-// Something that a node refers to, and what it is to the node, for messages.
+// A reference of a node, with the words that error messages have for it.
 struct NodeReference {
   WaitingRows::Reference reference;
   const BlobLoc* blobLoc;
@@ -40,8 +40,8 @@ void addReferences(std::vector<NodeReference>& references, const std::string& na
     addBlob("/xattrs", i, node.xattrsBlobLocs[i], "xattrs blob {1} '{0}'");
 }
 
-// The row in the file. Says which reference leads nowhere; a failure of the database stays what it is: a damaged file
-// must be recognised.
+// Gives the row id in the file. The error names a reference that leads nowhere. Failures of the database are handed up
+// unchanged: a damaged file must be recognised.
 Result<int64_t> referredDbId(Connection& db, const NodeReference& to, std::string_view storageClass) {
   const bool isTree = to.reference.kind == WaitingRows::kTree, isPacked = to.reference.isPacked;
   auto dbId = isTree     ? selectDbIdForNewestTreeWithBlobLoc(db, *to.blobLoc)
@@ -78,7 +78,7 @@ Result<References> referencesOfBackupRecord(Connection& db, const BackupRecord& 
   return references;
 }
 
-// From a "tree" or a "backup_record": all but those to other rows of trees.
+// Adds the references from a "tree" or a "backup_record", except those to trees that have rows.
 Result<> insertReferences(Connection& db, std::string_view from, int64_t fromDbId, const References& references) {
   for (const auto& [kind, blobs] :
        {std::pair("packed", &references.packedBlobs), std::pair("unpacked", &references.unpackedBlobs)}) {
@@ -187,7 +187,7 @@ Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
 Result<BackupSetDB::TreeReferences> BackupSetDB::referencesOfTree(const Tree& tree, const std::string& storageClass) {
   std::vector<NodeReference> found;
   for (const auto& child : tree.children()) addReferences(found, child.name, *child.node);
-  // Those of a first backup are all known without the file.
+  // In a first backup all references are resolved without reading the file.
   for (auto& to : found) to.isKnown = to.reference.isPacked && waitingRows_.resolve(to.reference, *to.blobLoc);
   if (!std::ranges::all_of(found, &NodeReference::isKnown))
     TRY(database_->inDatabase([&](Connection& db) -> Result<> {

@@ -32,11 +32,11 @@ struct References {
 Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc,  // valid or not
                                                    DBLStats* stats = nullptr);
 
-// In the column "unreadable" of a record; 1 is one that could not be read.
+// A value of the column "unreadable" of backup_records. There, 1 is a record that could not be read.
 inline constexpr int64_t kRecordIsBeingStored = 2;
 
 // --- Adding, in a transaction: a tree or record must not stay without its references ---
-// What the writer gives in place of a folder.
+// Trees that the writer adds have this in place of their folder's UUID.
 inline constexpr std::string_view kUnusedFolderUUID = "unused";
 
 // A tree that is already there keeps the references it has.
@@ -44,7 +44,7 @@ Result<int64_t> insertTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc, in
                                       std::string_view backupFolderUUID, const References& references);
 Result<int64_t> insertBackupRecord(Connection& db, const BackupRecord& record,
                                    const std::optional<std::string>& itemChecksum, const References& references);
-// With its references. False when there is none.
+// Deletes the record with its references. False when there is no such record.
 Result<bool> deleteBackupRecord(Connection& db, const std::string& relativePath);
 
 }  // namespace kiv

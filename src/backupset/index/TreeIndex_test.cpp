@@ -120,7 +120,7 @@ TEST_F(TreeIndexTest, AnInvalidTreeIsNotFoundForReuse) {
   EXPECT_EQ(db_->setValidForTreeWithBlobLoc(false, tree).error().code(), -2);
   ASSERT_TRUE(insertTree("t", 20, {}));
   EXPECT_EQ(find(), tree);
-  // The same place as a rebuild records it.
+  // A rebuild adds a row of its own for the same place.
   ASSERT_TRUE(db_->inTransaction([&](Connection& db) { return insertTreeWithBlobLoc(db, tree, pack_, "F", {}); }));
   ASSERT_TRUE(db_->setValidForTreeWithBlobLoc(false, tree));
   EXPECT_FALSE(find());

@@ -8,7 +8,7 @@
 // The index file as a whole: its cache, its pages, its size.
 namespace kiv {
 
-// Of this connection, until it is closed. Positive: pages; negative: KiB.
+// Holds for this connection, until it is closed. Positive numbers are pages, negative ones KiB.
 Result<int64_t> cacheSize(Connection& db);
 Result<> setCacheSize(Connection& db, int64_t size);
 
@@ -23,7 +23,8 @@ struct PageStatistics {
 };
 Result<PageStatistics> pageStatistics(Connection& db);
 
-// Give the space of free pages back to the disk, and then empty the log. A stop check may be absent.
+// The next two functions give the space of free pages back to the disk, and then empty the log. A stop check may be
+// absent.
 //
 // For a file with incremental auto-vacuum. Others can use the index between the chunks, and the stop check is asked
 // before each; what is done by then stays done.
@@ -37,7 +38,7 @@ Result<> vacuumAndEnableIncrementalAutoVacuum(BackupSetDB& index, const std::fun
 // stop check is asked as above.
 Result<> checkIntegrity(BackupSetDB& index, const std::function<bool()>& shouldStop);
 
-// Failures are logged only: the log just stays long until the next time.
+// Failures are only reported in the agent's log: the log of the database just stays long until the next time.
 void checkpointAndTruncateWAL(BackupSetDB& index);
 
 }  // namespace kiv

@@ -37,7 +37,7 @@ TEST_F(UpkeepTest, AFullVacuumBringsIncrementalAutoVacuum) {
   execute("PRAGMA auto_vacuum = NONE; VACUUM");
   fillAndEmpty();
   ASSERT_EQ(pages().autoVacuum, 0);
-  // Such a file keeps its free pages otherwise.
+  // An incremental vacuum leaves such a file its free pages.
   const auto free = pages().freePageCount;
   ASSERT_TRUE(incrementalVacuumInChunksOfPages(*db_, 1000, nullptr));
   EXPECT_EQ(pages().freePageCount, free);

@@ -17,7 +17,7 @@ namespace kiv {
 
 namespace {
 
-// With references. More would take much memory, fewer would write the same pages of the file more often.
+// Each reference counts as a row. More would take much memory, fewer would write the same pages of the file more often.
 constexpr size_t kManyRows = 40'000;
 constexpr std::chrono::seconds kLongestWait{3};
 constexpr int64_t kPackDbIdsAtOnce = 1000;
@@ -29,14 +29,14 @@ struct WaitingRows::Pack {
   const std::string relativePath, storageClass;
   const bool isLarge;
 
-  // By kind: where each object begins, and from which number on they are known.
+  // By kind: where each object begins, and the number of the first object that was not forgotten by forgetPlaces().
   std::array<std::vector<uint32_t>, 2> offsets = {};
   std::array<size_t, 2> firstKnown = {};
 
-  // By kind and number. Only for blocks of the database.
+  // By kind and number: the row id of each written object. Only for blocks of the database.
   std::array<std::vector<int64_t>, 2> rowDbIds = {};
 
-  // Set when it is stored.
+  // Set when the pack is stored.
   uint64_t size = 0;
   std::optional<std::string> itemChecksum = {};
   std::optional<Date> lockedUntil = {};
@@ -92,12 +92,12 @@ Result<> WaitingRows::packIsStored(int64_t packDbId, uint64_t size, std::optiona
   return {};
 }
 
-// --- What lies in them ---
+// --- Objects in packs ---
 
 Result<> WaitingRows::add(Kind kind, const BlobLoc& blobLoc, int64_t packDbId, std::vector<Reference> references) {
   std::unique_lock lock(mutex_);
   if (waitingCount_ >= 3 * kManyRows) {
-    // The thread can't keep up, or the disk is full.
+    // The writing thread can't keep up, or the disk is full.
     lock.unlock();
     TRY(writeNow());
     lock.lock();
@@ -113,7 +113,7 @@ Result<> WaitingRows::add(Kind kind, const BlobLoc& blobLoc, int64_t packDbId, s
          .references = std::move(references),
          .place = offsets.size() - 1});
   const Row& row = rows_.back();
-  byIdentifier_[kind].erase(row.key());  // its key lies in an older row
+  byIdentifier_[kind].erase(row.key());  // the old key points into an older row
   byIdentifier_[kind].emplace(row.key(), &row.blobLoc);
   return {};
 }
@@ -122,7 +122,7 @@ void WaitingRows::enter(Row row) {
   waitingCount_ += 1 + row.references.size();
   rows_.push_back(std::move(row));
   if (rows_.size() != 1 && waitingCount_ < kManyRows) return;
-  // Without a thread they wait for whoever needs the index.
+  // If there can be no thread, the rows wait for whoever needs the index next.
   if (!writer_.joinable()) writer_ = threadIfAllowed([this](const std::stop_token& stop) { writeNowAndThen(stop); });
   rowsCame_.notify_all();
 }
@@ -181,7 +181,7 @@ Result<> WaitingRows::writePacks(Connection& db) {
   return {};
 }
 
-// Those of a transaction that failed are still there, and go first.
+// Rows of a transaction that failed are still in rowsBeingWritten_, and go first.
 void WaitingRows::takeRows() {
   const std::lock_guard lock(mutex_);
   rowsBeingWritten_.splice(rowsBeingWritten_.end(), rows_);
@@ -224,7 +224,7 @@ void WaitingRows::wereWritten() {
 }
 
 Result<> WaitingRows::waitForDisk() {
-  // SQLite has no locks on the log, which closing our descriptor would drop.
+  // Closing a descriptor drops all locks of this process on the file. SQLite has none on the log.
   const auto log = database_.path() + "-wal";
   const Descriptor descriptor(::open(log.c_str(), O_RDONLY | O_CLOEXEC));
   if (!descriptor) return fail(posixError(errno, "failed to open " + log));
@@ -244,7 +244,7 @@ void WaitingRows::writeNowAndThen(const std::stop_token& stop) {
   while (rowsCame_.wait(lock, stop, [&] { return !rows_.empty(); }) && !stop.stop_requested()) {
     rowsCame_.wait_for(lock, stop, kLongestWait, [&] { return waitingCount_ >= kManyRows; });
     lock.unlock();
-    // After an error they are still there. Whoever needs the index next will meet it as well, and tell.
+    // After an error the rows still wait. Whoever needs the index next will meet the error as well, and report it.
     auto written = writeNow();
     if (written) written = waitForDisk();
     if (!written) LOG_ERROR("failed to write to {}: {}", database_.path(), written.error());

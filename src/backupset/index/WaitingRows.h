@@ -18,14 +18,16 @@
 namespace kiv {
 
 // The rows that the packs of a backup bring into the index: of the packs, and of the blobs and trees in them. With a
-// transaction for each, a first backup would wait for the index most of its time. So they wait here, and a thread
-// writes them all together: after a few seconds, or when there are many. Until then they are found here.
+// transaction for each row, a first backup would spend most of its time waiting for the index. So the rows wait here,
+// and a thread writes them all together: after a few seconds, or when there are many. Until then lookups find them
+// here.
 //
-// They are written in the order in which they came. Whenever the power goes, the file holds no tree without what it
-// refers to, and no stored pack without its objects. What it lacks is stored once more by the next run. Only the row of
-// a pack itself must be there before its file is: clean-up would not find the file otherwise.
+// The rows are written in the order in which they were added. Whenever the power goes, the file holds no tree without
+// what it refers to, and no stored pack without its objects. The next run stores again what the file lacks. Only the
+// row of a pack must be in the file before the pack is stored: clean-up would not find the pack otherwise.
 //
-// Belongs to one instance of BackupSetDB, and ends before its connection does. Any thread, unless it says otherwise.
+// Belongs to one instance of BackupSetDB, and ends before its connection does. Any thread may call, unless a comment
+// says otherwise.
 class WaitingRows final {
  public:
   enum Kind { kBlob, kTree };
@@ -41,9 +43,9 @@ class WaitingRows final {
   Result<> packIsStored(int64_t packDbId, uint64_t size, std::optional<std::string> itemChecksum,
                         std::optional<Date> lockedUntil);
 
-  // --- What lies in them ---
-  // What a tree refers to, under which name: a row that is in the file, or one in a pack of this backup, whose row id
-  // may not be known yet.
+  // --- Objects in packs ---
+  // A reference from a tree, under a name: to a row that is in the file, or to an object in a pack of this backup,
+  // whose row id may not be known yet.
   struct Pack;
   struct Reference {
     std::string name;
@@ -51,27 +53,27 @@ class WaitingRows final {
     Kind kind = kBlob;
     bool isPacked = true;
     std::shared_ptr<const Pack> pack;  // null: in the file
-    int64_t place = 0;                 // its row id there, or its number among those of its kind in the pack
+    int64_t place = 0;                 // the row id in the file, or the number among the pack's objects of that kind
   };
-  // The objects of a pack come in the order of their places. Only trees have references. After an error the object is
-  // not there.
+  // The objects of a pack are added in the order of their offsets. Only trees have references. After an error the
+  // object was not added.
   Result<> add(Kind kind, const BlobLoc& blobLoc, int64_t packDbId, std::vector<Reference> references = {});
-  // Of a row that waits. The storage class is that of a blob's pack; it doesn't matter for a tree.
+  // Finds an object whose row still waits. The storage class is that of a blob's pack; it doesn't matter for a tree.
   std::optional<BlobLoc> find(Kind kind, std::string_view identifier, std::string_view storageClass = {}) const;
-  // Fills in pack and place, if this backup has put the object there, written or not.
+  // Fills in pack and place, if the object is in a pack of this backup, whether its row is written or not.
   bool resolve(Reference& reference, const BlobLoc& blobLoc) const;
   // To be called when rows of blobs or trees are deleted.
   void forgetPlaces();
 
   // --- Writing, inside a block of the database ---
   bool isEmpty() const;
-  // Makes all commits so far survive a power cut. The others can use the index meanwhile, which SQLite's own way of
-  // waiting would not allow. After a failure it fails for ever: the system tells only once what it has lost.
+  // Makes all commits so far survive a power cut. Others can use the index meanwhile, which SQLite's own way of waiting
+  // would not allow. After one failure it always fails: the operating system reports lost data only once.
   Result<> waitForDisk();
-  // One transaction, which also writes what waits.
+  // Runs the block in a transaction that first writes all waiting rows.
   template <class Block>
   auto inTransaction(Connection& db, Block&& block) -> std::invoke_result_t<Block> {
-    takeRows();  // first, so that the packs of all of them are written before
+    takeRows();  // first, so that the packs of all these rows are written before them
     TRY(writePacks(db));
     auto result = db.savepoint([&]() -> std::invoke_result_t<Block> {
       TRY(write(db));
@@ -88,7 +90,7 @@ class WaitingRows final {
   };
   struct Row {
     std::shared_ptr<Pack> pack;
-    bool isPackStored = false;  // what the pack says of itself, and not one of its objects
+    bool isPackStored = false;  // the row marks the pack as stored, and is not one of its objects
     Kind kind = kBlob;
     BlobLoc blobLoc = {};
     std::vector<Reference> references = {};
@@ -112,16 +114,16 @@ class WaitingRows final {
   std::condition_variable_any rowsCame_;
   std::list<Row> rows_;
   std::list<Row> rowsBeingWritten_;  // read without the mutex by the block that writes them
-  size_t waitingCount_ = 0;          // of rows and references in both
-  size_t beingWrittenCount_ = 0;     // of those in the second
-  std::array<std::unordered_map<Key, const BlobLoc*, KeyHash>, 2> byIdentifier_;  // of both, by kind
+  size_t waitingCount_ = 0;          // rows and references in both lists
+  size_t beingWrittenCount_ = 0;     // rows and references in the second list
+  std::array<std::unordered_map<Key, const BlobLoc*, KeyHash>, 2> byIdentifier_;  // objects in both lists, by kind
 
   int64_t nextPackDbId_ = 0, endOfReservedPackDbIds_ = 0;
   std::vector<std::shared_ptr<Pack>> packsToWrite_;
   std::map<int64_t, std::shared_ptr<Pack>> openPacks_;  // not stored yet
   std::unordered_map<std::string, std::shared_ptr<Pack>> packsByPath_;
 
-  Result<> disk_;  // what waiting for it gave so far
+  Result<> disk_;  // the first failure of waitForDisk(), if there was one
 
   std::jthread writer_;
 };
