@@ -31,7 +31,8 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
     LOG_DEBUG("remove {}: not found", relativePath);
     return std::nullopt;
   }
-  // Older locks than those of the plan may hold anything but records, which are not removed while they are locked.
+  // A plan without locks may have files that were locked earlier. Records are not removed while they are locked, so a
+  // refused record is a failure then.
   const auto status = error.integer("HTTPStatusCode");
   const bool isRecord = what == kBackupRecord;
   const bool isS3Refusal = error.isErrorWithDomain("S3ServiceErrorDomain", -51002) && (status == 403 || status == 400);
@@ -48,8 +49,8 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
       fmt::format("Unable to remove {} {}: {}", what, relativePath, error.description())));
 }
 
-// Some providers know no empty directories, and answer that they are missing. What is empty is removed, so such an
-// answer is asked for once more.
+// Some providers have no empty directories, and answer that they are missing. Since the caller removes what is empty,
+// such an answer is confirmed by a new listing.
 Result<ItemsByName> BackupSetCleaner::itemsIn(const std::string& directory, OpDelegate* opDelegate) const {
   auto items = TRY(slfs_.itemsByNameIfPresent(directory, opDelegate));
   if (!items.empty()) return items;
@@ -57,7 +58,7 @@ Result<ItemsByName> BackupSetCleaner::itemsIn(const std::string& directory, OpDe
   return slfs_.itemsByNameIfPresent(directory, opDelegate);
 }
 
-// Who can write into a set may have named files of another one in it.
+// Whoever can write into a set may have put the paths of another set's files into it.
 Result<bool> BackupSetCleaner::isOfThisSet(const std::string& relativePath, OpDelegate* opDelegate) {
   if (ownDirectories_.empty()) {
     std::vector<std::string> directories{paths_.directory()};
@@ -84,7 +85,7 @@ Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::str
   }
   if (!TRY(index_.backupRecordWillBeDeleted(relativePath))) return false;
   const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
-  if (refusal) {  // it is still there for whoever lists the set, so its data must stay as well
+  if (refusal) {  // the record is still listed, so its data must stay as well
     TRY(index_.backupRecordStays(relativePath));
     return false;
   }
@@ -94,8 +95,8 @@ Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::str
   return true;
 }
 
-// An index that is a copy of an earlier day lacks records, which are entered. The answer is whether the index then
-// knows what every record needs.
+// Enters records that the index lacks, as when it is a copy of an earlier day. Returns whether the index then knows
+// what every record needs.
 Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
   if (TRY(index_.countOfUnreadableBackupRecords()) > 0) return false;
   if (indexHasAllRecords_) return true;
@@ -125,8 +126,8 @@ Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
 
 // --- Unreferenced data ---
 
-// In a damaged index references may be missing, and what they say is needed would be removed. Asked before the first
-// row goes, since changes can hide the damage.
+// A damaged index may lack references, and objects that are needed would be removed. The check comes before the first
+// row is deleted, since changes can hide the damage.
 Result<> BackupSetCleaner::checkIndex(OpDelegate* opDelegate) {
   if (indexIsSound_) return {};
   const auto checked = checkIntegrity(index_, [&] { return !shouldContinue(opDelegate); });
@@ -139,7 +140,7 @@ Result<> BackupSetCleaner::checkIndex(OpDelegate* opDelegate) {
 Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine,
                                                       OpDelegate* opDelegate, int64_t iterationsBetweenSleeps) {
   const WriteLine line = writeLine ? writeLine : [](const std::string&) {};
-  // The records that explain them may still be on their way, as while a set is copied.
+  // The records that explain unknown objects may still be on their way, as while a set is copied.
   if (unknownObjects == UnknownObjects::ofThisVersionGo &&
       TRY(index_.dateOfInitialization()) > now() - BackupSetDB::kLongestAbsence)
     unknownObjects = UnknownObjects::stay;
@@ -148,7 +149,7 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObje
     return false;
   }
   if (unknownObjects == UnknownObjects::stay && TRY(index_.isAsAfterRemoval())) return true;
-  // That removes no file, and leaves of the absent trees only those that a record needs.
+  // This removes no file. Afterwards the only absent trees left are those that a record needs.
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
   if (const auto absent = TRY(index_.directoriesOfAbsentTrees()); !absent.empty()) {
     line("Removing unreferenced data: skipped because some backup records need a pack that is not in " +
@@ -207,8 +208,8 @@ Result<> BackupSetCleaner::deleteUnreferencedTrees(const WriteLine& writeLine, O
   return result;
 }
 
-// After a kill, the record for which an unknown file was stored may not be listed yet. Others are known not to be
-// needed.
+// Known files may go, as the index tells that nothing needs them. An unknown file may have been stored for a record
+// that is not listed yet, as after a kill.
 Result<bool> BackupSetCleaner::mustStay(const UnreferencedFile& file, UnknownObjects unknownObjects,
                                         OpDelegate* opDelegate) {
   if (!TRY(isOfThisSet(file.relativePath, opDelegate))) return true;
@@ -263,7 +264,7 @@ static std::optional<Date> retentionDate(const Error& refusal) {
   return {};
 }
 
-// So that nobody tries to remove the file before.
+// Stores the end of the lock, so that nobody tries to remove the file earlier.
 void BackupSetCleaner::noteLock(const std::string& relativePath, const Error& refusal, UpdateLockedUntil update) {
   const auto date = retentionDate(refusal);
   if (!date) return;
@@ -279,7 +280,7 @@ Result<> BackupSetCleaner::deleteUnreferencedUnpackedBlobs(UnknownObjects unknow
     const std::string& relativePath = file.relativePath;
     TRY(shouldContinue(opDelegate));
     if (TRY(mustStay(file, unknownObjects, opDelegate))) continue;
-    // From here on nobody may use it again, whatever interrupts this.
+    // From here on no backup may reuse the blob, whatever interrupts its removal.
     TRY(index_.setValidForUnpackedBlobWithRelativePath(false, relativePath));
     const auto refusal = TRY(removeFile("unreferenced unpacked blob", relativePath, file.versionIds, opDelegate));
     if (!refusal) {
@@ -318,7 +319,7 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
         ++left;
       }
     } else {
-      ++left;  // others leave files of their own there
+      ++left;  // other programs leave files of their own there
       if (name != ".DS_Store") continue;
       if (const auto removed = slfs_.removeFileAtRelativePath(path, {}, opDelegate); !removed)
         LOG_INFO("failed to delete .DS_Store file {}: {}", path, removed.error());

@@ -14,10 +14,10 @@
 
 namespace kiv {
 
-// Removes records from a backup set, and what no record reaches. The index says what that is. A file goes before its
-// row, so that a removal that was interrupted or failed is tried again.
+// Removes records from a backup set, and then the objects that no record reaches, as the index knows them. A file is
+// removed before its row in the index, so that an interrupted or failed removal is tried again.
 //
-// Made for one job that has the set for itself, when it has stored its records; works on its thread.
+// Made for one job that has the set for itself and has stored all its records; works on the job's thread.
 class BackupSetCleaner final {
  public:
   // No decryptor for a backup set that is not encrypted.
@@ -30,23 +30,23 @@ class BackupSetCleaner final {
         decryptor_(decryptor),
         index_(index) {}
 
-  // Whether it is gone: a record that is locked stays listed, which is no failure.
+  // False when the record stays listed, as when it is locked, which is no failure.
   Result<bool> deleteBackupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate);
 
   using WriteLine = std::function<void(const std::string& line)>;
-  // Those that no record explains after a rebuild of the index.
+  // What to do with objects that no record explained when the index was rebuilt.
   enum class UnknownObjects { stay, ofThisVersionGo, go };
-  // Removes what no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so many
-  // iterations; 0 is never. Writes lines for the job's activity log, if there is one. While the index doesn't know what
-  // some record needs, it removes nothing, says so there, and answers false.
+  // Removes the objects that no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so
+  // many iterations, or never if that is 0. Writes lines for the job's activity log, if there is one. While the index
+  // doesn't know what some record needs, this removes nothing, says so in the log, and returns false.
   Result<bool> deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
                                       int64_t iterationsBetweenSleeps);
-  // Whether it was empty and is gone.
+  // False when the folder is not empty, and stays.
   Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 
  private:
   static constexpr std::string_view kBackupRecord = "backup record";
-  // The value is the refusal, if the file may be locked and stays; nothing when it is gone.
+  // Returns the refusal when the file stays because it may be locked, and nothing when the file is gone.
   Result<std::optional<Error>> removeFile(std::string_view what, const std::string& relativePath,
                                           const std::optional<std::string>& versionIds, OpDelegate* opDelegate) const;
   Result<ItemsByName> itemsIn(const std::string& directory, OpDelegate* opDelegate) const;
@@ -69,7 +69,7 @@ class BackupSetCleaner final {
   const Decryptor* const decryptor_;
   BackupSetDB& index_;
   bool indexHasAllRecords_ = false, indexIsSound_ = false;  // as far as this cleaner knows
-  std::vector<std::string> ownDirectories_;                 // empty until it is asked for
+  std::vector<std::string> ownDirectories_;                 // empty until isOfThisSet() needs them
 };
 
 }  // namespace kiv

@@ -20,7 +20,7 @@ class BackupSetCleanerTest : public BackupSetWriterTest {
  protected:
   BackupSetCleanerTest() { startCleaner(); }
 
-  // A new cleaner, as the next job has one.
+  // Begins with a new cleaner, as the next job does.
   void startCleaner(std::optional<int64_t> objectLockDays = {}) {
     cleaner_.emplace(slfs_, BackupPlan{.planUUID = uuid_, .objectLockDays = objectLockDays}, decryptor_.get(), *db_);
   }
@@ -30,7 +30,7 @@ class BackupSetCleanerTest : public BackupSetWriterTest {
         unknownObjects, [&](const std::string& line) { lines_.push_back(line); }, nullptr, 0);
   }
   size_t count(const std::string& table) const { return rows("SELECT 1 FROM " + table).size(); }
-  // A record of a folder with a file in a folder. Both records share one blob.
+  // Puts a record of a folder with a file in a folder. All these records share one blob.
   BackupRecord putRecord(int number) {
     const auto shared = put("shared").value().blobLoc, own = put(std::to_string(number)).value().blobLoc;
     const auto inner = putTree("file", {.dataBlobLocs = {shared, own}});
@@ -77,7 +77,7 @@ TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
 TEST_F(BackupSetCleanerTest, LooksForUnreferencedDataOnlyAfterChanges) {
   const auto first = putRecord(1), second = putRecord(2);
   ASSERT_TRUE(clean());
-  execute("DELETE FROM tree_packed_blob_refs");  // behind the index's back
+  execute("DELETE FROM tree_packed_blob_refs");  // a change that the index doesn't notice
   ASSERT_TRUE(clean());
   EXPECT_EQ(count("packed_blobs"), 3);
   ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
@@ -88,7 +88,7 @@ TEST_F(BackupSetCleanerTest, LooksForUnreferencedDataOnlyAfterChanges) {
   EXPECT_EQ(count("packed_blobs"), 0);
 }
 
-// Each hour brings a message to a folder with many, and a new folder that stays.
+// Each hour, a folder with many messages gets a new one, and a new folder is added.
 TEST_F(BackupSetCleanerTest, KeepsNoOldListingsOfALargeFolder) {
   std::vector<Tree::Child> messages, folders;
   uint64_t listingLength = 0;
@@ -124,7 +124,7 @@ TEST_F(BackupSetCleanerTest, SparesTheDataOfRecordsThatTheIndexLacks) {
   EXPECT_EQ(count("backup_records"), 1);
   EXPECT_THAT(lines_, IsEmpty());
 
-  // Nobody knows what such a record needs, so everything stays.
+  // Nobody knows what the records in these two cases need, so everything stays.
   ASSERT_TRUE(put("unreferenced"));
   for (int reason : {1, 2}) {
     if (reason == 1) loseRecords(), execute("DELETE FROM trees");
@@ -193,7 +193,7 @@ TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
 
   const std::string text = "retained until then, until 2050-01-02T03:04:05.5Z.";
   refuseRemoval(refuse("GoogleCloudStorageErrorDomain", -12, {{"errorMessage", text}}));
-  ASSERT_TRUE(put("new"));  // else it would try again a day later
+  ASSERT_TRUE(put("new"));  // without a change, the cleaner tries again only a day later
   ASSERT_TRUE(clean());
   EXPECT_THAT(rows("SELECT valid, locked_until FROM unpacked_blobs"), ElementsAre("1|2524705445.5"));
   EXPECT_THAT(rows("SELECT locked_until FROM pack_files WHERE locked_until IS NOT NULL"), Each("2524705445.5"));
@@ -225,7 +225,7 @@ TEST_F(BackupSetCleanerTest, SparesUnknownFilesThatMayBelongToAnUnlistedRecord) 
   EXPECT_THAT(left(UnknownObjects::go), IsEmpty());
 }
 
-// Its plain files, and without encryption its records, can be made to name what is another set's.
+// Somebody can change the set's unencrypted files, its records among them, so that they name files of another set.
 TEST_F(BackupSetCleanerTest, RemovesNothingOfAnotherSet) {
   BackupRecord record = putRecord(1);
   record.backupPlanUUID = "ANOTHER";

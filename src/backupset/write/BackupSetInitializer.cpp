@@ -71,13 +71,13 @@ Result<> BackupSetInitializer::initializeKeySet(OpDelegate* opDelegate) {
   if (backupPlan_.backupSetIsInitialized)
     return fail(errorDomain, -1, fmt::format("Backup set encryption data file {} is missing", paths_.keySet()));
   if (!newKey && password) newKey = KeySet::deriveEncryptionKeyWithRandomSalt(*password);
-  // Of a set that was begun elsewhere, so that the plan's password opens this one, too.
+  // The plan may have the key of a set that was begun elsewhere. With it, the plan's password opens this set, too.
   if (!newKey) newKey = TRY(ifStored(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(planDbId))));
   if (!newKey) return fail(errorDomain, -1, "Backup plan has no encryption key");
   return writeKeySet(KeySet::withRandomKeys(*std::move(newKey)), opDelegate);
 }
 
-// If this ends half way, the key or password that it came from still opens the set.
+// If this ends half way, the key or password from which the new key came is still stored, and opens the set.
 Result<> BackupSetInitializer::writeKeySet(const KeySet& keySet, OpDelegate* opDelegate) {
   const Bytes file = TRY(keySet.encryptedRepresentation());
   TRY(write(paths_.keySet(), file, opDelegate));

@@ -12,19 +12,19 @@
 namespace kiv {
 
 // Sees to it that a backup set has its fixed files before a run writes into it, and that its key-set file opens with
-// the plan's current password. Makes them for a new set only: that the files of an older one are missing is an error,
-// since new keys would make its data unreadable.
+// the plan's current password. Only a new set gets new files: when an older one lacks them, that is an error, since new
+// keys would make its data unreadable.
 //
 // Made for one run, and used on its thread.
 class BackupSetInitializer final {
  public:
   static constexpr std::string_view errorDomain = "BackupSetInitializerErrorDomain";
 
-  // What is written is locked until the date, if there is one.
+  // All files are written with a lock until that date, if there is one.
   BackupSetInitializer(BackupPlan backupPlan, const StorageLocationFS& slfs, const SecretStore& secrets,
                        std::optional<Date> retainUntil);
 
-  // The answer is the plan, which is saved when its set is new.
+  // Returns the plan, which is saved when its set is new.
   Result<BackupPlan> initializeBackupSet(PlanStore& plans, OpDelegate* opDelegate);
 
   // What lies in the set's directory, as last listed.

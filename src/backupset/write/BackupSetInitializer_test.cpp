@@ -36,7 +36,7 @@ class BackupSetInitializerTest : public TestLocation, public TestIndex, public P
   }
   Result<Volume> volumeForPath(const std::string&) override { return Volume(); }
 
-  // Nothing, or what is wrong.
+  // Returns what is wrong, or an empty text.
   std::string initialize() {
     written_.clear();
     const auto plan = BackupSetInitializer(plan_, slfs_, secrets_, {}).initializeBackupSet(*this, nullptr);

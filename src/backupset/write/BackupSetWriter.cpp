@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// By the length of the plaintext.
+// Lengths of the plaintext.
 static constexpr uint64_t kLongestPackedBlob = 20'000'000, kLongestSmallBlob = 256'000;
 
 BackupSetWriter::BackupSetWriter(const StorageLocationFS& slfs, const BackupPlan& backupPlan,
@@ -40,7 +40,7 @@ Result<PackSetWriter*> BackupSetWriter::packSetWriter(const std::string& backupF
 
 Result<ByteView> BackupSetWriter::storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys,
                                              MemoryAllowance::Chunk* memory) const {
-  // It is encrypted in place, behind the room for its header. For that the buffer must not grow, and move, any more.
+  // The object is encrypted in place, behind the room for its header. The buffer must not grow, and move, after this.
   Buffer& buffer = buffers.compressedBuffer;
   const uint64_t start = encryptor_ && !hasVersionOneKeys() ? encryptedBlobHeaderLength : 0;
   TRY(buffer.growToAtLeast(plaintext.size() + plaintext.size() / 255 + 200));
@@ -62,8 +62,9 @@ Result<std::string> BackupSetWriter::blobIdentifierForBytes(ByteView bytes) cons
 
 // --- Blobs ---
 
-// Copies of a file lie side by side, so that workers meet them at the same time. One puts the blob; the others wait,
-// and then find it. Nobody waits for another blob: one that fills a pack up takes as long as the upload.
+// Copies of a file lie side by side, so several workers often have the same blob at the same time. One worker puts it;
+// the others wait, and then find it. Nobody waits for another blob: one that fills a pack up takes as long as the
+// upload.
 class BackupSetWriter::BlobBeingPut {
  public:
   BlobBeingPut(BackupSetWriter& writer, const std::string& identifier) : writer_(writer), identifier_(identifier) {
@@ -90,7 +91,7 @@ Result<BackupSetWriter::PutBlob> BackupSetWriter::putBlob(ByteView blob, std::st
                                                           MemoryAllowance::Chunk* memory) {
   PackSetWriter& folder = *TRY(packSetWriter(backupFolderUUID));
   std::optional<ByteView> object;
-  if (hasVersionOneKeys()) object = TRY(storedForm(blob, buffers));  // their blobs are named by what is stored
+  if (hasVersionOneKeys()) object = TRY(storedForm(blob, buffers));  // these keys name a blob by its stored form
   const std::string identifier = TRY(blobIdentifierForBytes(object.value_or(blob)));
   const BlobBeingPut isPut(*this, identifier);
 
@@ -147,7 +148,6 @@ static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
   return {};
 }
 
-// A copy that the set has and that may be relied on.
 Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& blobIdentifier, ByteView blob,
                                                              const std::string& storageClass, BufferSet& buffers,
                                                              OpDelegate* opDelegate) {
@@ -161,7 +161,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
 
   while (const auto packed =
              TRY(index_.blobLocForNewestValidPackedBlobWithBlobIdentifier(blobIdentifier, storageClass))) {
-    // What is not stored yet is still in memory, as it was put there.
+    // A pack that is not stored yet is still in memory, with the blob as it was put there.
     if (!packed->packFileIsCommitted) return packed->blobLoc;
     if (!TRY(isStored(*packed->blobLoc.relativePath, opDelegate))) {
       TRY(index_.setInvalidForPackFileWithRelativePath(*packed->blobLoc.relativePath));
@@ -178,7 +178,8 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     TRY(index_.setValidForUnpackedBlobDbId(false, entry->unpackedBlobDbId));
     return std::nullopt;
   }
-  // Of some objects only a listing has told. Such a one may be what this writer would make of the blob.
+  // Some objects are known only from a listing, which doesn't tell how they are encrypted and compressed. If the length
+  // is the same, this writer may have stored the object: that is checked below.
   const bool isKnown = entry->stretchEncryptionKey && entry->compressionType;
   if (!isKnown && TRY(lengthOfStoredForm(blob, buffers)) != entry->length) return std::nullopt;
   const BlobLoc blobLoc{.blobIdentifier = blobIdentifier,

@@ -19,10 +19,10 @@
 
 namespace kiv {
 
-// Puts objects into a backup set, each content once. Made for one job, and ends before all that it was given. Workers
-// may call it at the same time, each with its own buffers.
+// Puts objects into a backup set, each content once. Made for one job; all that is lent must outlive the writer.
+// Workers may call it at the same time, each with its own buffers.
 //
-// What an earlier writer left in the index without storing it must have been marked invalid before the first put.
+// Before the first put, BackupSetDB::setUncommittedInvalid() must have been called.
 class BackupSetWriter final {
  public:
   static constexpr std::string_view errorDomain = "BackupSetWriterErrorDomain";
@@ -36,28 +36,28 @@ class BackupSetWriter final {
     BlobLoc blobLoc;
     bool uploaded = false;  // false: the set had it
   };
-  // The blob may lie in the plaintext buffer, whose memory is given back as soon as it can be, if it is a chunk's. The
-  // description is for the log.
+  // The blob may lie in the plaintext buffer. If that belongs to a chunk of the MemoryAllowance, its memory is given
+  // back as soon as possible. The description is for the log.
   Result<PutBlob> putBlob(ByteView blob, std::string_view blobDescription, const std::string& backupFolderUUID,
                           BufferSet& buffers, const UploadOptions& options, MemoryAllowance::Chunk* memory = nullptr);
   Result<BlobLoc> putTree(const Tree& tree, const std::string& backupFolderUUID, BufferSet& buffers,
                           const UploadOptions& options);
-  // Stores all that was put before, of every folder, and then the record.
+  // Stores all that was put before, for every folder, and then the record.
   Result<> putBackupRecord(const BackupRecord& record, const UploadOptions& options);
 
   // Whether a file that the index knows is still there. The index or the storage location may be a copy of an earlier
   // day, and clean-up may have removed the file since. Asks once for each file.
   Result<bool> isStored(const std::string& relativePath, OpDelegate* opDelegate);
 
-  // To be asked before a large chunk is read into a buffer.
+  // Whoever reads a large chunk into a buffer needs an allowance from here first.
   MemoryAllowance& memory() { return memory_; }
 
  private:
   using Checksum = std::string (*)(ByteView);
   class BlobBeingPut;
 
-  // What is stored for a plaintext. Lies in the compressed buffer. With the keys of an existing object, the same bytes
-  // again.
+  // Compresses and encrypts the plaintext into the compressed buffer, as it is to be stored. With the keys of an
+  // existing object, this gives the same bytes again.
   Result<ByteView> storedForm(ByteView plaintext, BufferSet& buffers, const ObjectKeys* keys = nullptr,
                               MemoryAllowance::Chunk* memory = nullptr) const;
   Result<std::string> blobIdentifierForBytes(ByteView bytes) const;
@@ -74,7 +74,7 @@ class BackupSetWriter final {
 
   // --- Validating (BackupSetWriterValidation.cpp) ---
 
-  // Whether a stored blob is good; the error says what is wrong.
+  // Succeeds when the stored blob is good; the error says what is wrong.
   Result<> validateBlobLoc(const BlobLoc& blobLoc, ByteView blob, const std::string& storageClass,
                            const std::optional<std::string>& itemChecksum, BufferSet& buffers, OpDelegate* opDelegate);
   Result<> compareChecksum(Checksum checksum, std::string_view itemChecksum, const BlobLoc& blobLoc, ByteView blob,
@@ -96,7 +96,7 @@ class BackupSetWriter final {
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
   std::mutex mutex_;                               // guards all below
-  std::unordered_set<std::string> storedFiles_;    // that were asked for
+  std::unordered_set<std::string> storedFiles_;    // known to be at the storage location
   std::unordered_set<std::string> blobsBeingPut_;  // by identifier
   std::condition_variable blobWasPut_;
 };

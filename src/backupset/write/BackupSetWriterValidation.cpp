@@ -15,7 +15,7 @@ static BufferSet& validationSet(BufferSet& buffers) {
   return *buffers.validationBufferSet;
 }
 
-// What computes the same kind of checksum here. Null: nothing does.
+// The function that computes the same kind of checksum, or null.
 static auto checksumLike(std::string_view itemChecksum) -> std::string (*)(ByteView) {
   for (const auto& [prefix, checksum] :
        {std::pair<std::string_view, std::string (*)(ByteView)>{"md5:", MD5Hash::hashData},
@@ -34,7 +34,7 @@ Result<uint64_t> BackupSetWriter::lengthOfStoredForm(ByteView blob, BufferSet& b
 Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob, const std::string& storageClass,
                                           const std::optional<std::string>& itemChecksum, BufferSet& buffers,
                                           OpDelegate* opDelegate) {
-  // A provider's checksum spares reading the object, if this writer would make the same bytes of the blob.
+  // A provider's checksum saves reading the object back, if this writer makes the same bytes from the blob.
   Checksum checksum = nullptr;
   if (itemChecksum && blobLoc.compressionType == BlobLoc::kLZ4 && blobLoc.stretchEncryptionKey &&
       !slfs_.provider().lacksChecksums) {
@@ -47,7 +47,7 @@ Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob,
 
   auto valid = checksum ? compareChecksum(checksum, *itemChecksum, blobLoc, blob, buffers, opDelegate)
                         : readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
-  // S3 lists what looks like an MD5, and is none in buckets with keys of their own. The object itself tells.
+  // In S3 buckets with encryption keys of their own, the listed checksum only looks like an MD5. So the object is read.
   if (!valid && checksum && !isArchived && slfs_.provider().isS3Compatible)
     valid = readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
   if (!valid) LOG_ERROR("validation failed for {}: {}", blobLoc.description(), valid.error());
@@ -74,7 +74,7 @@ Result<> BackupSetWriter::compareChecksum(Checksum checksum, std::string_view it
 
 Result<> BackupSetWriter::readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers,
                                    OpDelegate* opDelegate) {
-  // The copy that counts is the one in the storage location. Of large packs the reader never keeps another.
+  // This must read the object at the storage location, and no cached copy. The reader keeps none of large packs.
   BlobLoc stored = blobLoc;
   stored.isLargePack = true;
   BufferSet& own = validationSet(buffers);

@@ -62,7 +62,7 @@ TEST_F(BackupSetWriterTest, StoresWhatSeveralPutAtOnceOnlyOnce) {
   }
 }
 
-// Side by side, two objects over a slow line are both lost when it breaks.
+// When a slow line breaks, two objects that go up side by side are both lost.
 TEST_F(BackupSetWriterTest, LargeObjectsTakeTurnsUntilTheLineIsKnownToBeFast) {
   std::atomic<int> goingUp = 0, patience = 300;
   std::atomic<bool> wentTogether = false;
@@ -88,7 +88,7 @@ TEST_F(BackupSetWriterTest, LargeObjectsTakeTurnsUntilTheLineIsKnownToBeFast) {
   EXPECT_TRUE(wentTogether);
 }
 
-// Over a slow line it takes minutes.
+// Over a slow line, an upload takes minutes.
 TEST_F(BackupSetWriterTest, PutsOtherBlobsWhileOneGoesUp) {
   std::promise<void> began, mayEnd;
   fs_->beforeChange = [&](auto, auto&) -> Result<> {
@@ -125,7 +125,7 @@ TEST_F(BackupSetWriterTest, StoresARecordAfterAllThatItNeeds) {
 
   fs_->beforeChange = [&](auto, const std::string& path) -> Result<> {
     if (!path.ends_with(".backuprecord")) return {};
-    // In the file, where a crash leaves them, and not only in memory.
+    // These rows must be in the file, which is all that a crash leaves.
     EXPECT_THAT(rowsOf(cacheDir_, "SELECT committed, COUNT(*) FROM pack_files GROUP BY 1"), ElementsAre("1|2"));
     EXPECT_THAT(rowsOf(cacheDir_, "SELECT COUNT(*) FROM tree_packed_blob_refs, packed_blobs b, trees t "
                                   "WHERE b.id = referred_to_packed_blob_id AND t.id = referring_tree_id"),
@@ -230,10 +230,10 @@ TEST_F(BackupSetWriterValidationTest, ReplacesDamagedObjects) {
   EXPECT_NE(newTree, tree);
   EXPECT_EQ(putTree("file", node), newTree);
 
-  // The provider's checksum counts for a standalone object, so this damage is not seen...
+  // The provider's checksum counts for a standalone object, so this damage is not seen.
   EXPECT_FALSE(put(large_).value().uploaded);
   EXPECT_EQ(requests("range " + *standalone.relativePath), 1) << "the header";
-  // ...unless there is none, or it is another one.
+  // When the checksum is missing or differs, the object is read, and the damage is seen.
   for (const std::string checksum : {"NULL", "'md5:00'"}) {
     execute("UPDATE unpacked_blobs SET item_checksum = " + checksum);
     const auto replacement = put(large_).value();
@@ -245,7 +245,7 @@ TEST_F(BackupSetWriterValidationTest, ReplacesDamagedObjects) {
   }
 }
 
-// The line dropped while an object was checked, and the run ended. The next one keeps the nodes of unchanged files.
+// The line dropped while an object was checked, and the run ended. The next run keeps the nodes of unchanged files.
 TEST_F(BackupSetWriterValidationTest, AnObjectThatCouldNotBeCheckedMayStillBeReferredTo) {
   const Node unchanged{.dataBlobLocs = {put(large_).value().blobLoc}};
   storeAndValidate();

@@ -59,7 +59,7 @@ class RollingChecksumChunker final : public Chunker {
       if (length == filled) {
         const ByteSpan block(chunk + filled, std::min(kBlock, longest - filled));
         const size_t count = TRY(stream_.read(block));
-        if (count == 0) return fail(stream_.readByte().error());  // the end of the stream, in its own words
+        if (count == 0) return fail(stream_.readByte().error());  // the stream's own error for its end
         filled += count;
       }
       atBoundary = scan(chunk, length, filled);
@@ -74,7 +74,7 @@ class RollingChecksumChunker final : public Chunker {
   static constexpr uint64_t kBlock = 1 << 20;
   static constexpr uint32_t kWindow = kRule.window;
 
-  // Moves `length` on to the next boundary, where it answers true, or to the last byte at hand.
+  // Extends the chunk to the next boundary and returns true, or to the last byte at hand.
   bool scan(const uint8_t* chunk, uint64_t& length, uint64_t filled) {
     while (length < filled) {
       // The bytes that leave the window are those of the chunk before, then this chunk's own.

@@ -32,7 +32,7 @@ class Chunker {
   uint64_t chunkedBytes_ = 0;
 };
 
-// The same file must be cut in the same way by everybody who writes into a set, or nothing is found again.
+// Everybody who writes into a set must cut the same file in the same way, or its chunks are not found again.
 struct ChunkerFactory {
   // The version is the backup set's, the provider that of its storage location.
   static std::unique_ptr<Chunker> chunkerForInputStream(InputStream& inputStream, int32_t chunkerVersion,

@@ -8,7 +8,7 @@
 namespace kiv {
 namespace {
 
-// Hands out a few bytes or many at a time, and can say that there is more than there is.
+// Gives few bytes at a time or many, and can claim to have more than it has.
 class TestStream final : public InputStream {
  public:
   explicit TestStream(ByteView bytes) : rest_(bytes) {}
@@ -117,7 +117,7 @@ TEST(Chunker, V1CutsWhereItIsDefinedTo) {
     missing -= bytes[first + i] * weight;
   }
 
-  const auto lengths = cut(bytes, 3, "onedrive");  // whatever the version
+  const auto lengths = cut(bytes, 3, "onedrive");  // this provider ignores the chunker version
   EXPECT_EQ(lengths, cutByDefinition(bytes, 1024, kMask, kMask, 1, 5'000'000));
   EXPECT_EQ(lengths[1], kNear);
   EXPECT_EQ(cut(bytes, 3, "sharepoint"), lengths);

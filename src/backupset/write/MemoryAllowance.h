@@ -12,22 +12,22 @@
 
 namespace kiv {
 
-// What a writer and its callers may hold in memory at a time, beyond their small change: the buffers of large chunks,
-// and full packs that are not stored yet. Without it, each worker could hold a chunk of 40 MB twice, and each folder
-// several packs of that size. Any thread.
+// Limits what a writer and its callers hold in memory at a time: the buffers of large chunks, and full packs that are
+// not stored yet. Without a limit, each worker could hold a chunk of 40 MB twice, and each folder several packs of that
+// size. Any thread may use it.
 class MemoryAllowance final {
  public:
-  // Chunks up to this length need not ask.
+  // Chunks up to this length need no allowance.
   static constexpr uint64_t kSmallChunk = 2'000'000;
 
-  // For the length of its life, a worker's plaintext and compressed buffers have memory for a chunk as it is and as it
-  // is stored. Waits for that, or for the stop. A thread has one at most.
+  // While this object lives, a worker's plaintext and compressed buffers have memory for one large chunk. The
+  // constructor waits until there is room, or for the stop. A thread has one such object at most.
   class Chunk {
    public:
     Chunk(MemoryAllowance& all, BufferSet& buffers, uint64_t length, const std::stop_token& stop)
         : all_(all), buffers_(buffers), length_(length) {
       std::unique_lock lock(all_.mutex_);
-      // Packs that can't be stored must not hold up the last chunk, whose own upload tells why.
+      // The only chunk need not wait: packs that can't be stored would hold it up, and its own upload will tell why.
       all_.changed_.wait(lock, stop, [&] { return all_.chunkBytes_ == 0 || all_.hasRoomFor(2 * length_); });
       plaintext_ = all_.takeBuffer(length_);
       compressed_ = all_.takeBuffer(length_);
@@ -41,7 +41,7 @@ class MemoryAllowance final {
     }
     Chunk(const Chunk&) = delete;
 
-    // From here on there is only what will be stored.
+    // From here on, only the stored form of the chunk is needed.
     void plaintextIsDone() {
       if (!plaintext_) return;
       buffers_.plaintextBuffer.swap(*plaintext_);
@@ -55,7 +55,7 @@ class MemoryAllowance final {
     std::unique_ptr<Buffer> plaintext_, compressed_;  // meanwhile, these hold the worker's own memory
   };
 
-  // Packs never wait here: their writers look whether there is room, and else see to it that one is stored.
+  // Packs never wait here: when there is no room, their writer first has another pack stored.
   bool hasRoomForPack() const {
     const std::lock_guard lock(mutex_);
     return packBytes_ < kMostPackBytes;
@@ -76,7 +76,7 @@ class MemoryAllowance final {
   static constexpr uint64_t kMostBytes = 200'000'000, kMostPackBytes = 60'000'000;
   struct Spare {
     std::unique_ptr<Buffer> buffer;
-    uint64_t length;  // in use before
+    uint64_t length;  // how much of the buffer was in use
   };
 
   // These two are called with the lock held.
@@ -108,8 +108,8 @@ class MemoryAllowance final {
   mutable std::mutex mutex_;  // guards all below
   std::condition_variable_any changed_;
   uint64_t chunkBytes_ = 0, packBytes_ = 0;
-  // The system takes longer to find and clear memory than a chunk takes to be compressed. So it goes from chunk to
-  // chunk, until there is none.
+  // The system takes longer to provide fresh memory than a chunk takes to be compressed. So buffers are handed on from
+  // chunk to chunk, until no chunk is left.
   std::vector<Spare> spares_;
 };
 

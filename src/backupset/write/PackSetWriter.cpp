@@ -11,8 +11,8 @@ namespace kiv {
 // By kind. A pack is full when it is longer than this, so it exceeds it by up to one object.
 static constexpr std::array<uint64_t, 4> kThresholds = {5'000'000, 40'000'000, 4'000'000, 4'000'000};
 static constexpr uint64_t kLongestBlob = 45'000'000;
-// The listing of a large folder changes with nearly every backup. In a pack with short ones, which are needed for
-// months, each of its versions would stay as long as they do.
+// The tree of a large folder changes with nearly every backup. In a pack with short trees, which are needed for months,
+// each of its versions would stay as long as they do.
 static constexpr uint64_t kLongestShortTree = 10'000;
 
 std::optional<Date> UploadOptions::lockUntil() const {
@@ -42,11 +42,11 @@ Result<BlobLoc> PackSetWriter::addLZ4CompressedBlob(ByteView object, bool isLarg
   Lock lock(mutex_);
   Pack& pack = *TRY(fillingPack(lock, kind, options));
   BlobLoc blobLoc = addPlace(pack, object.size(), blobIdentifier);
-  // From here on others may rely on the blob, so nothing may come between this and its bytes.
+  // From here on others may rely on the blob, so nothing may fail before its bytes are copied.
   TRY(index_.insertPackedBlobLoc(blobLoc, pack.packFileDbId));
   const bool isFull = pack.length > kThresholds[kind];
-  if (isFull) seal(kind).isGoingUp = true;  // by this call, and no other
-  // Others need not wait while this fills fresh memory.
+  if (isFull) seal(kind).isGoingUp = true;  // this call stores the pack, and no other
+  // The blob is copied without the lock, so that others need not wait meanwhile.
   ++pack.copying;
   lock.unlock();
   std::copy(object.begin(), object.end(), pack.buffer.bytes() + blobLoc.offset);  // std::ranges::copy goes byte by byte
@@ -70,7 +70,7 @@ Result<BlobLoc> PackSetWriter::addLZ4CompressedTree(const Tree& tree, ByteView o
   std::copy(object.begin(), object.end(), pack.buffer.bytes() + blobLoc.offset);
   TRY(index_.insertTree(blobLoc, pack.packFileDbId, std::move(references)));
   pack.treeBlobLocsByBlobIdentifier.emplace(blobIdentifier, blobLoc);
-  // A tree is of no use before its blobs are stored.
+  // A tree is of no use before its blobs are stored, so the packs of blobs go up first.
   if (pack.length > kThresholds[kind]) TRY(commit(lock, options));
   return blobLoc;
 }
@@ -102,7 +102,7 @@ BlobLoc PackSetWriter::addPlace(Pack& pack, uint64_t length, const std::string& 
                   .relativePath = pack.relativePath,
                   .offset = pack.length,
                   .length = length};
-  pack.length += length;  // the place stays taken, whatever comes next
+  pack.length += length;  // the place stays taken, even when the object doesn't get there
   return blobLoc;
 }
 

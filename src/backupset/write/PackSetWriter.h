@@ -19,7 +19,7 @@
 
 namespace kiv {
 
-// How what a call stores goes up. The delegates may be absent.
+// How the objects of a call are uploaded. The delegates may be absent.
 struct UploadOptions {
   std::optional<int64_t> objectLockDays;  // absent: nothing is locked
   uint64_t objectLockUpdateIntervalDays = 0;
@@ -32,9 +32,9 @@ struct UploadOptions {
 // Gathers the small objects of one backup folder into packs. A pack file is the stored forms of its objects, one after
 // the other, and nothing else.
 //
-// A pack fills in memory. Whoever fills it up seals it and uploads it, while the others go on with the next one. One
-// that can't be stored stays here, since others already hold locations in it; it goes up again, to the same path, with
-// the next commit.
+// A pack is filled in memory. The call that fills it up seals it and uploads it, while others go on with the next pack.
+// A pack that can't be stored stays here, since callers already have locations in it; the next commit uploads it again,
+// to the same path.
 //
 // Any thread may call. The lock is held while an object gets its place and its row in the index, never while a blob is
 // copied there or a pack goes up. No call may be running when this ends.
@@ -46,11 +46,11 @@ class PackSetWriter final {
 
   const std::string& storageClass() const { return storageClass_; }
 
-  // The object is what is stored: compressed, and encrypted if the set is. It is known to the index on return, and
-  // stored after the next commit at the latest. An upload that fails is told to whoever filled the pack up.
+  // The object is in its stored form: compressed, and encrypted if the set is. On return the index knows it; it is
+  // stored after the next commit at the latest. When an upload fails, the call that filled the pack up fails.
   Result<BlobLoc> addLZ4CompressedBlob(ByteView object, bool isLargePackedBlob, const std::string& blobIdentifier,
                                        const UploadOptions& options);
-  // At most once in each pack.
+  // Adds the same tree only once to each pack.
   Result<BlobLoc> addLZ4CompressedTree(const Tree& tree, ByteView object, const std::string& blobIdentifier,
                                        const UploadOptions& options);
 
@@ -68,9 +68,9 @@ class PackSetWriter final {
     int64_t packFileDbId;
     Buffer buffer{"pack builder"};
     uint64_t length = 0;
-    int copying = 0;  // blobs that have a place, and not all of their bytes there
+    int copying = 0;  // blobs that have a place, but not all of their bytes there
     std::unordered_map<std::string, BlobLoc> treeBlobLocsByBlobIdentifier;
-    uint64_t number = 0;  // counts the sealed ones
+    uint64_t number = 0;  // counts the sealed packs
     bool isGoingUp = false;
   };
   using Lock = std::unique_lock<std::mutex>;

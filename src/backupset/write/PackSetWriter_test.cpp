@@ -24,7 +24,6 @@ class PackSetWriterTest : public TestLocation, public TestIndex {
     if (kind == kTree) return packs_.addLZ4CompressedTree(Tree({}), bytes, std::to_string(number), {});
     return packs_.addLZ4CompressedBlob(bytes, kind == kLargeBlob, std::to_string(number), {});
   }
-  // What lies in the storage location at a place that was handed out.
   Bytes stored(const BlobLoc& blobLoc) const {
     const std::lock_guard lock(fs_->mutex);
     const Bytes& file = fs_->files[*blobLoc.relativePath];
@@ -88,7 +87,7 @@ TEST_F(PackSetWriterTest, StoresAPackOnceItIsFull) {
   EXPECT_TRUE(fs_->files.contains(*empty.relativePath)) << "others will look for the pack, if only for its 0 bytes";
 }
 
-// Otherwise nobody would find the file after a crash.
+// Without a row in the index, nobody would find the pack's file after a crash.
 TEST_F(PackSetWriterTest, TheIndexKnowsAPackBeforeItIsStored) {
   int packs = 0;
   fs_->beforeChange = [&](auto, const std::string& path) -> Result<> {

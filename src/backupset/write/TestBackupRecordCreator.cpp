@@ -48,7 +48,7 @@ Result<> TestBackupRecordCreator::createTestBackupRecords(const BackupPlan& back
     const Date newest = now();
     for (const auto age : ages) {
       record.creationDate = newest - age;
-      if (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), nullptr))) continue;  // a real one
+      if (TRY(slfs.itemExistsAtRelativePath(record.relativePath(), nullptr))) continue;  // a real record stays
       TRY(writer.putBackupRecord(record, {}));
     }
   }

@@ -11,7 +11,7 @@ class BackupSetWriterTest : public TestLocation, public TestIndex {
  protected:
   BackupSetWriterTest() { start(); }
 
-  // A new writer, as the next job has one.
+  // Begins with a new writer, as the next job does.
   void start(bool validate = false, std::optional<int64_t> objectLockDays = {}) {
     BackupPlan plan{.planUUID = uuid_, .objectLockDays = objectLockDays};
     plan.backupFolderPlansByUUID = {{"A", {.backupFolderUUID = "A", .blobStorageClass = "STANDARD"}},

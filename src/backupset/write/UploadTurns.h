@@ -7,9 +7,9 @@
 
 namespace kiv {
 
-// Lets large objects go up one after the other over a slow line. What is under way when the line breaks, or the
-// computer goes to sleep, is lost: with several at once, a first backup in short sessions would never get anywhere.
-// Where objects take no more than moments, as on a disk or in a fast network, nobody waits. Any thread.
+// Lets large objects go up one after the other over a slow line. When the line breaks, or the computer goes to sleep,
+// unfinished uploads are lost: with several at once, a first backup in short sessions would never get anywhere. Where
+// an upload takes only a moment, as to a disk or in a fast network, nobody waits. Any thread may use it.
 class UploadTurns final {
  public:
   explicit UploadTurns(bool mayBeSlow) : isSlow_(mayBeSlow) {}
