@@ -42,7 +42,7 @@ Result<> BackupRecordSaver::didFinishNode(DBLWorkItem::Context& context) {
 }
 
 Result<> BackupRecordSaver::saveRecord(const References& references, DBLWorkItem::Context& context) {
-  // An earlier load may have failed to read it.
+  // An earlier load may have entered the record as unreadable.
   TRY(context.db.execute("DELETE FROM backup_records WHERE relative_path = ? AND unreadable = 1",
                          backupRecord_.relativePath()));
   TRY(insertBackupRecord(context.db, backupRecord_, {}, references));

@@ -12,16 +12,16 @@
 
 namespace kiv {
 
-// Enters a backup record in the index, after all that it refers to: trees from below to above, each when its last node
-// has finished. While the children are walked, this gathers what they refer to. One directory is walked after the
-// other, so those that are begun lie in each other, and what is added belongs to the last one.
+// Enters a backup record in the index, after all that it refers to. A tree is entered when its last node has finished,
+// so children come before their parents; until then, this collects what its nodes refer to. Directories are walked one
+// after the other, so each unfinished tree lies in the one before it, and new references belong to the last one.
 class BackupRecordSaver final {
  public:
   // The record must outlive the saver. Its only child is the root node.
   explicit BackupRecordSaver(const BackupRecord& backupRecord) : backupRecord_(backupRecord) {}
 
   const BackupRecord& backupRecord() const { return backupRecord_; }
-  // Within the record, for error texts: "/Users/x:/docs/a.txt".
+  // The path of a child within the record, for error texts: "/Users/x:/docs/a.txt".
   std::string pathOfChild(std::string_view name) const;
 
   void addPackedBlobDbId(int64_t dbId, int64_t nameDbId, uint64_t index) {
@@ -30,12 +30,12 @@ class BackupRecordSaver final {
   void addUnpackedBlobDbId(int64_t dbId, int64_t nameDbId, uint64_t index) {
     references().unpackedBlobs.push_back({nameDbId, index, dbId});
   }
-  // With the directory in which its pack should be.
+  // For a tree that is absent, with the directory in which its pack should be.
   void addAbsentTree(std::string directory) { references().directoriesOfAbsentTrees.insert(std::move(directory)); }
 
-  // A directory, whose nodes are its children and itself. Fails when it contains itself.
+  // Begins a directory, whose nodes are its children and itself. Fails when the directory contains itself.
   Result<> beginTree(std::string name, BlobLoc treeBlobLoc, size_t childCount);
-  // Once for each node, with its tree if it has one that was there already.
+  // To be called once for each node. The second one is for a directory whose tree is in the index already.
   Result<> didFinishNode(DBLWorkItem::Context& context);
   Result<> didFinishNode(const std::string& name, int64_t treeDbId, DBLWorkItem::Context& context);
 
@@ -51,7 +51,7 @@ class BackupRecordSaver final {
 
   const BackupRecord& backupRecord_;
   std::vector<Parent> parents_{Parent()};                   // the record, and the trees that were begun
-  std::set<std::pair<std::string_view, uint64_t>> places_;  // of these trees
+  std::set<std::pair<std::string_view, uint64_t>> places_;  // of the trees that were begun
 };
 
 }  // namespace kiv

@@ -51,8 +51,8 @@ Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoad
     auto loaded = loadBackupRecords(Objects::areThoseOfTheIndex);
     if (loaded || !loaded.error().isNotFound()) return loaded;
     LOG_WARN("the backup set is newer than its index, and is listed now: {}", loaded.error());
-    // What the index knows stays. Two disks may take turns, and a new index wouldn't know what the records on the other
-    // one need.
+    // The index keeps what it knows. Two disks may take turns, and a new index wouldn't know what the records on the
+    // other disk need.
     TRY(backupSetDB_.inTransaction([](Connection& db) -> Result<> {
       TRY(db.execute("DELETE FROM initialized"));
       return setInvalidWhatNoStoredRecordNeeds(db);
@@ -62,7 +62,7 @@ Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoad
 }
 
 Result<> BackupSetDBLoader::load() {
-  // In a complete index there may be objects that are gone, or that a crash kept from being stored.
+  // A complete index may have objects that are gone, or that a crash kept from being stored.
   if (TRY(backupSetDB_.isInitialized())) TRY(backupSetDB_.inTransaction(forgetObjects));
   beginStage("unpacked blobs");
   TRY(enterUnpackedBlobs());
@@ -96,7 +96,7 @@ Result<> BackupSetDBLoader::run(BackupSetDBLoaderDelegate* delegate, OpDelegate*
 int64_t BackupSetDBLoader::pageCacheSizeForMemory(uint64_t memory) {
   constexpr uint64_t kGiB = 1 << 30;
   const uint64_t size = std::min(std::max(memory, 4 * kGiB) / 16, kGiB / 2);
-  return static_cast<int64_t>(std::min(size, memory / 4) / 1024);  // a small container must not end the program
+  return static_cast<int64_t>(std::min(size, memory / 4) / 1024);  // a small container would end the program otherwise
 }
 
 Result<> BackupSetDBLoader::withLargePageCache(const Load& load) {
@@ -154,7 +154,7 @@ Result<ItemsByName> BackupSetDBLoader::itemsIn(const std::string& directory) {
   return items;
 }
 
-// Listing them takes a round trip each, so that is done for some at a time. One transaction for each directory.
+// Each listing takes a round trip, so some directories are listed at a time. Each directory is one transaction.
 Result<> BackupSetDBLoader::enterFilesBelow(const std::string& top, const EnterFile& enterFile) {
   constexpr size_t kListedAtOnce = 64;
   std::vector<std::string> waiting{top};
@@ -212,7 +212,7 @@ Result<> BackupSetDBLoader::enterUnpackedBlobs() {
 }
 
 Result<> BackupSetDBLoader::enterPackFiles() {
-  // Earlier formats have them in more places.
+  // Earlier formats have packs in more places.
   std::vector<std::string> directories = {paths_.directory() + "/packsets", paths_.blobPacks(), paths_.treePacks()};
   for (const auto& directory : paths_.glacierDirectories()) directories.push_back(directory + "/packsets");
   std::vector<std::string> largeDirectories = {paths_.largeBlobPacks()};
@@ -240,8 +240,8 @@ Result<> BackupSetDBLoader::enterPackFiles() {
   return enter(largeDirectories, true);
 }
 
-// Version 5 doesn't tell in which pack a tree was, so any file that is new in its directory counts. So does one that
-// has grown: it was being copied.
+// Version 5 doesn't tell in which pack a tree was, so any file that is new in its directory counts. So does a file
+// whose length has changed: it was still being copied when the index was built.
 Result<bool> BackupSetDBLoader::absentObjectsMayBeBack(OpDelegate* opDelegate) {
   const auto directories = TRY(backupSetDB_.directoriesOfAbsentTrees());
   for (const std::string& directory : directories) {
@@ -259,7 +259,7 @@ Result<bool> BackupSetDBLoader::absentObjectsMayBeBack(OpDelegate* opDelegate) {
   return false;
 }
 
-// In one step: a later load may still find out what these objects are.
+// All in one transaction: after an interruption, a later load may still find out what these objects are.
 Result<> BackupSetDBLoader::finish() {
   return backupSetDB_.inTransaction(
       [&](Connection& db) -> Result<> {
@@ -273,7 +273,7 @@ Result<> BackupSetDBLoader::finish() {
 
 // --- Records ---
 
-// The answer is whether the index lacks records that are stored.
+// Returns whether the index lacks records that are stored.
 Result<bool> BackupSetDBLoader::setMissingBackupRecords(OpDelegate* opDelegate) {
   const auto beingStored = TRY(backupSetDB_.relativePathsOfBackupRecordsBeingStored());
   auto difference = TRY(compareListedBackupRecords(opDelegate));
@@ -283,7 +283,7 @@ Result<bool> BackupSetDBLoader::setMissingBackupRecords(OpDelegate* opDelegate) 
     else if (mayBeUnlisted(BackupRecordReader::creationDate(relativePath).value_or(Date())))
       difference.missing.erase(relativePath);
     else
-      TRY(backupSetDB_.backupRecordWillBeDeleted(relativePath));  // it was never stored
+      TRY(backupSetDB_.backupRecordWillBeDeleted(relativePath));  // its file was never stored
   }
   const bool anyIsBack = TRY(backupSetDB_.setMissingBackupRecords(difference.missing));
   return difference.indexLacksSome || anyIsBack;
@@ -302,7 +302,7 @@ Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareListedBackupReco
       difference.indexLacksSome = true;
     }
   }
-  // A client may have deleted them since.
+  // A client may have deleted records since the index was asked.
   const auto left = TRY(backupSetDB_.relativePathsOfBackupRecords());
   const std::unordered_set<std::string> stillKnown(left.begin(), left.end());
   std::erase_if(difference.missing, [&](const auto& path) { return !stillKnown.contains(path); });
@@ -344,39 +344,42 @@ Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
   return {};
 }
 
-// Whether it could be loaded. If not, the index has it as unreadable, unless it is gone.
+// Returns whether the record could be loaded. If not, the index has it as unreadable, unless the record is gone, or may
+// be read later.
 Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID,
                                                  Objects objects) {
   const auto start = DBLStats::start();
   auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
   stats_.recordBucket(DBLStats::kBackupRecordRead, start);
   if (!record && record.error().isNotFound()) return false;  // a client has deleted it since it was listed
-  if (!record && record.error().code() == code::kWrongPassword) return fail(record.error());  // none can be read
+  if (!record && record.error().code() == code::kWrongPassword) return fail(record.error());  // no record can be read
 
   auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
   if (record && !inserted && (inserted.error().isNotFound() || inserted.error().code() == kNoPackRecord) &&
       legacyTreeSource_->canLookAgain(*record))
     inserted = insertBackupRecord(*record, backupFolderUUID);
   if (inserted) return true;
-  // Nobody knows whether a damaged one was complete, and only those of checkpoints are removed without being asked.
+  // Nobody knows whether a damaged record was complete. It counts as complete, because incomplete ones are removed
+  // without being asked.
   if (!record)
     record = BackupRecord{.isComplete = true,
                           .backupFolderUUID = backupFolderUUID,
                           .creationDate = BackupRecordReader::creationDate(relativePath)};
   const Error& error = inserted.error();
   if (objects == Objects::areThoseOfTheIndex && error.isNotFound()) return fail(error);
-  // Else one record after the other would be marked as unreadable, and the set could no longer be cleaned up.
+  // A location that can't be read ends the load. Otherwise one record after the other would be marked as unreadable,
+  // and the set could no longer be cleaned up.
   TRY(blameObject(error, slfs_, backupPlanUUID_, opDelegate_));
   LOG_ERROR("backup record {} ({}): {}", creationDate(*record), relativePath, error);
   ++countOfUnreadableBackupRecords_;
   if (delegate_) delegate_->backupRecordDidEncounterError(*record, error);
-  // Without a row, the next run tries it again, and clean-up waits.
+  // A record that could not be read just now gets no row: the next run tries it again, and clean-up waits.
   if (!StorageLocationFS::couldNotRead(error))
     TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID, error.text(kBadObject)));
   return false;
 }
 
-// With all that it refers to, in one transaction.
+// Enters the record with all that it refers to, in one transaction.
 Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID) {
   LOG_DEBUG("inserting backup record {}", creationDate(record));
   const auto start = std::chrono::steady_clock::now();
@@ -425,7 +428,7 @@ Result<> BackupSetDBLoader::blameObject(const Error& error, const StorageLocatio
       (error.isTransientError() && !error.isRefusalByS3()))
     return fail(error);
   TRY(shouldContinue(opDelegate));
-  // A disk that was pulled out, a login that ended.
+  // When the directory can't be listed, either, a disk was pulled out, or a login ended.
   if (!error.isNotFound())
     TRY(slfs.itemsByNameInDirectoryWithRelativePath(BackupSetPaths(backupPlanUUID).directory(), opDelegate));
   return {};

@@ -14,7 +14,7 @@
 
 namespace kiv {
 
-// Hears of a running load, on its thread.
+// Is told of the progress of a load, on the load's thread.
 class BackupSetDBLoaderDelegate {
  public:
   virtual ~BackupSetDBLoaderDelegate() = default;
@@ -39,27 +39,27 @@ class BackupSetDBLoader final {
 
   // The delegates may be absent.
   //
-  // Builds the index. One that was complete is built anew; one that is not keeps what an earlier load has entered.
+  // Builds the index. A complete index is built anew; an incomplete one keeps what an earlier load has entered.
   Result<> loadWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
-  // For a run that uses a complete index, before it does: sees to it that the index has all records that are stored,
-  // and knows which of its own are missing. It may lack some after a crash, or when it is a copy of an earlier day. It
-  // is built anew when objects that were absent are back. Usually there is nothing to do, and this costs a listing for
+  // Brings a complete index up to date before a run uses it: enters stored records that it lacks, and finds out which
+  // of its records are missing. The index may lack records after a crash, or when it is a copy of an earlier day. It is
+  // built anew when objects that were absent are back. Usually there is nothing to do, and this costs a listing for
   // every four months of each folder.
   Result<> loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate, OpDelegate* opDelegate);
 
-  // Of the last load.
+  // These figures are about the last load.
   uint64_t countOfBackupRecords() const { return countOfBackupRecords_; }  // at the storage location
   uint64_t countOfLoadedBackupRecords() const { return countOfLoadedBackupRecords_; }
   uint64_t countOfUnreadableBackupRecords() const { return countOfUnreadableBackupRecords_; }
   const UnknownUnpackedBlobs& unknownUnpackedBlobs() const { return unknownUnpackedBlobs_; }
   uint64_t packDownloadBytes() const { return stats_.bytesInBucket(DBLStats::kPackDownload); }
 
-  // After something of a backup set could not be read: succeeds when that is the thing's own fault, and fails when the
-  // next attempt may read it.
+  // To be called when an object of a backup set could not be read. Succeeds when the object itself is at fault, and
+  // fails when the next attempt may read it.
   static Result<> blameObject(const Error& error, const StorageLocationFS& slfs, const std::string& backupPlanUUID,
                               OpDelegate* opDelegate);
 
-  // In KiB, for a machine with that many bytes of memory.
+  // The size of the index's cache in KiB, for a machine with that many bytes of memory.
   static int64_t pageCacheSizeForMemory(uint64_t memory);
 
  private:
@@ -84,7 +84,7 @@ class BackupSetDBLoader final {
 
   // --- Records ---
   enum class Objects { areListed, areThoseOfTheIndex };
-  // Between the records of the index and those that are stored.
+  // The difference between the records of the index and those that are stored.
   struct Difference {
     bool indexLacksSome = false;
     std::set<std::string> missing;  // from the storage location
@@ -106,7 +106,7 @@ class BackupSetDBLoader final {
   BlobLocReader& blobLocReader_;
   const std::unique_ptr<LegacyTreeSource> legacyTreeSource_;
 
-  BackupSetDBLoaderDelegate* delegate_ = nullptr;  // these two for the length of a load
+  BackupSetDBLoaderDelegate* delegate_ = nullptr;  // both are set while a load runs
   OpDelegate* opDelegate_ = nullptr;
   DBLStats stats_;
   RowIds rowIds_{stats_};

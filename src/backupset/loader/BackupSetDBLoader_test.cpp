@@ -112,11 +112,11 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
             .storageClass = "STANDARD",
             .node = std::make_shared<const Node>(std::move(root))};
   }
-  bool isUploaded(std::string content) {  // which an object in the set could save
+  bool isUploaded(std::string content) {  // false when the set has the content already
     content.resize(10);
     return writer().putBlob(bytesOf(content), "test", "A", buffers_, {}).value().uploaded;
   }
-  // One backup of a directory with this in its file "new"; the answer is the path of its record.
+  // Backs up a directory with this content in its file "new". Returns the path of the record.
   std::string backUp(const std::string& content) {
     BackupSetWriter writer = this->writer();
     const auto record = this->record(directory(
@@ -260,7 +260,8 @@ TEST_F(BackupSetDBLoaderTest, ALostTreeIsLeftOutOfItsParent) {
   EXPECT_THAT(rows, Not(Contains(HasSubstr(R"("lost")"))));
 }
 
-// Marked as unreadable for good, a record would keep clean-up away; so only what is its own fault does that.
+// While a record is marked as unreadable, nothing can be cleaned up. So that is done only when the record itself is at
+// fault.
 TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
   backUp("x");
   const Error s3("S3ServiceErrorDomain", -51002, "refused");
@@ -308,7 +309,8 @@ TEST_F(BackupSetDBLoaderTest, ADamagedRecordFileCostsOnlyItself) {
   EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", true)->empty());
 }
 
-// A client deletes a record while the index is built, which may take hours, or the storage location lists it still.
+// A client deletes a record while the index is built, which may take hours, or the storage location still lists a
+// deleted record.
 TEST_F(BackupSetDBLoaderTest, ARecordThatGoesMeanwhileIsLeftOut) {
   for (const What what : {What::all, What::missingRecords}) {
     backUp("1");
@@ -334,7 +336,7 @@ TEST_F(BackupSetDBLoaderTest, LoadsTreesThatAreDeeperThanStacks) {
   }
   EXPECT_EQ(rebuilt(), content(*index_));
 
-  asksUntilStop_ = 100'000;  // in its depths
+  asksUntilStop_ = 100'000;  // while the deep trees are loaded
   EXPECT_FALSE(load(*openIndex("stopped")));
 }
 
@@ -394,7 +396,7 @@ TEST_F(BackupSetDBLoaderTest, KeepsWhatMissingRecordsNeed) {
     }
 }
 
-// Another disk has taken the place of the one that it was built from.
+// Another disk has taken the place of the one from which the index was being built.
 TEST_F(BackupSetDBLoaderTest, MissesRecordsThatWentWhileItsLoadWasInterrupted) {
   const auto gone = backUp("1");
   backUp("2");
@@ -409,7 +411,7 @@ TEST_F(BackupSetDBLoaderTest, MissesRecordsThatWentWhileItsLoadWasInterrupted) {
   EXPECT_THAT(index->relativePathsOfMissingBackupRecords().value(), ElementsAre(gone));
 }
 
-// It may have gone as well. The next backup doesn't rely on that.
+// What only missing records need may be gone as well, so the next backup must not rely on it.
 TEST_F(BackupSetDBLoaderTest, ReusesNothingThatOnlyMissingRecordsNeed) {
   backUp("1");
   fs_->files.erase(backUp("2"));
@@ -451,7 +453,7 @@ TEST_F(BackupSetDBLoaderTest, ForgetsRecordsThatItsAgentDeletedOrThatStayAway) {
   EXPECT_LT(fs_->files.size(), count);
 }
 
-// The agent ended, or the line, while a record was stored.
+// The agent ended, or the line broke, while a record was being stored.
 TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhetherItIsThere) {
   second_ = wholeSecondsSince1970(now()) - 100;
   backUp("1");
@@ -468,7 +470,7 @@ TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhethe
     fs_->beforeChange = nullptr;
     const auto files = fs_->files;
 
-    // The service doesn't list it yet, or never will.
+    // The service doesn't list the record yet, or never will.
     ASSERT_TRUE(load(*index_, What::missingRecords));
     clean();
     EXPECT_EQ(fs_->files, files);
@@ -494,7 +496,7 @@ TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhethe
   }
 }
 
-// When it was built, the set was still being copied.
+// The set was still being copied when the index was built.
 TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
   backUp("1");
   {
@@ -505,7 +507,7 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
   const auto files = fs_->files;
   for (const std::string_view object : {"/treepacks/", "/blobpacks/", "/standardobjects/"})
     for (const bool isCutShort : {false, true}) {
-      if (isCutShort && object != "/treepacks/") continue;  // only that is read
+      if (isCutShort && object != "/treepacks/") continue;  // only trees are read, so only there a cut is noticed
       SCOPED_TRACE(object);
       const auto found = std::ranges::find_if(fs_->files, [&](auto& file) { return file.first.contains(object); });
       ASSERT_NE(found, fs_->files.end());
@@ -525,7 +527,7 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
     }
 }
 
-// The power went before the removal of its file was on the disk.
+// The power went before the removal of the record's file was on the disk.
 TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
   BackupSetWriter writer = this->writer();
   const auto tree = directory(writer, {{"a", file(writer, "a")}});
@@ -573,7 +575,7 @@ TEST_F(BackupSetDBLoaderTest, CompletesAnIndexThatIsOlderThanTheSet) {
   }
 }
 
-// Else clean-up would have to wait on both.
+// Otherwise clean-up would have to wait on both disks.
 TEST_F(BackupSetDBLoaderTest, KnowsWhatTheRecordsOnTwoDisksNeedThatTakeTurns) {
   backUp("1");
   auto other = fs_->files;

@@ -22,7 +22,7 @@ class DBLWorkItem {
     BlobLocReader& blobLocReader;
     BufferSet& buffers;
     OpDelegate* opDelegate;
-    std::vector<std::unique_ptr<DBLWorkItem>>& workItems;  // add what is to follow; the last comes first
+    std::vector<std::unique_ptr<DBLWorkItem>>& workItems;  // add the steps that follow; the last one is taken first
   };
 
   virtual ~DBLWorkItem() = default;

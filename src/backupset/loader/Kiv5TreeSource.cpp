@@ -32,7 +32,7 @@ Result<> Kiv5TreeLoader::process(Context& context) {
   if (!blobLoc) {
     if (!blobLoc.error().isNotFound() || !folder_->indexesAreNew) return fail(blobLoc.error());
     if (folder_->packError) return fail(*folder_->packError);
-    // It is lost, or away. All else in the record can still be restored.
+    // The pack of this tree is lost, or away. All else in the record can still be restored.
     LOG_WARN("{}: tree {} is missing", context.saver.pathOfChild(name_), key_.sha1);
     context.saver.addAbsentTree(folder_->repo->treePacksDirectory());
     return context.saver.didFinishNode(context);
@@ -90,7 +90,7 @@ Result<> Kiv5TreeLoader::addBlobs(std::span<const BlobKey> keys, const std::stri
   return {};
 }
 
-// Packs in a vault can't be listed.
+// Packs in a vault can't be listed, so they are entered when a blob names them.
 Result<> Kiv5TreeLoader::enterArchive(const BlobLoc& blobLoc, Context& context) const {
   if (!blobLoc.isPacked || !isInVault(blobLoc)) return {};
   const std::string& path = *blobLoc.relativePath;
@@ -103,9 +103,9 @@ Result<> Kiv5TreeLoader::enterArchive(const BlobLoc& blobLoc, Context& context) 
   return {};
 }
 
-// The listing has found it, but not learned how it is encrypted and compressed.
+// The blob was found in a listing, which doesn't tell how it is encrypted and compressed. Its key does.
 Result<int64_t> Kiv5TreeLoader::standaloneBlobDbId(const BlobKey& key, Context& context) const {
-  // A location may have a class of its own for large files; those of earlier years are of the usual one.
+  // A location may have a storage class of its own for large files, but those of earlier years have the usual one.
   std::vector<std::string> storageClasses{context.saver.backupRecord().storageClass, "STANDARD"};
   if (key.storageType == BlobKey::kS3Glacier) storageClasses.insert(storageClasses.begin(), "GLACIER");
   auto found = selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(context.db, key.sha1, storageClasses[0]);

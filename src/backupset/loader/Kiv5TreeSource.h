@@ -9,7 +9,7 @@
 
 namespace kiv {
 
-// The records that a set has from version 5. Each names a tree, which is where that version stored it.
+// Loads the records that a set has from version 5. Each names a tree, which is still where that version stored it.
 class Kiv5TreeSource final : public LegacyTreeSource {
  public:
   // The keys are those of the set: version 5 had the same. All that is lent must outlive the source.
@@ -23,9 +23,9 @@ class Kiv5TreeSource final : public LegacyTreeSource {
   bool canLookAgain(const BackupRecord& record) override;
 
   struct Folder {
-    std::unique_ptr<Kiv5Repo> repo;  // only for places: the loader's reader reads
-    std::optional<Error> packError;  // of a pack whose objects are unknown: what seems to be missing may be there
-    bool indexesAreNew = false;      // not copies of some earlier day
+    std::unique_ptr<Kiv5Repo> repo;  // only finds places; the loader's reader reads the objects
+    std::optional<Error> packError;  // some pack has no index, so objects that seem to be missing may be in it
+    bool indexesAreNew = false;      // they were made for this load, and are not left from an earlier day
   };
 
  private:

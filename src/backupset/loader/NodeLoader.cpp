@@ -76,7 +76,7 @@ Result<> NodeLoader::loadTree(Context& context) {
 
   auto read = context.blobLocReader.treeWithBlobLoc(blobLoc, context.buffers, context.opDelegate);
   if (!read && read.error().isNotFound()) {
-    // When its pack wasn't listed either, it is lost, or away. All else in the record can still be restored.
+    // When the tree's pack wasn't listed either, it is lost, or away. All else in the record can still be restored.
     const auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
     if (!packFileDbId && packFileDbId.error().isNotFound()) {
       context.saver.addAbsentTree(stringByDeletingLastPathComponent(*blobLoc.relativePath));

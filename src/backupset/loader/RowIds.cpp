@@ -22,7 +22,7 @@ void RowIds::forget() {
   names_.clear();
 }
 
-// Memory stays flat: what is needed again soon is soon there again.
+// Forgets all ids when there are many, to limit the memory. Those that are needed again are soon back.
 static Result<int64_t> keep(std::unordered_map<std::string, int64_t>& ids, const std::string& key, Result<int64_t> id) {
   constexpr size_t kMost = 100'000;
   if (ids.size() >= kMost) ids.clear();

@@ -14,9 +14,9 @@ class RowIds final {
  public:
   explicit RowIds(DBLStats& stats) : stats_(stats) {}
 
-  // At the start of each transaction: what another connection has changed isn't known here.
+  // To be called at the start of each transaction. Forgets all ids when another connection has changed the index.
   void beginTransaction(Connection& db);
-  // After a transaction that was rolled back.
+  // To be called after a transaction that was rolled back.
   void forget();
 
   Result<int64_t> dbIdForPackFileWithRelativePath(Connection& db, const std::string& relativePath);  // -2
