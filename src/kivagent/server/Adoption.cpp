@@ -33,7 +33,7 @@ struct FoundSet : OpenedLocation {
   std::unique_ptr<Decryptor> decryptor;  // null for a set that is not encrypted
 };
 
-// Of today's form, which version 6.0 has, too.
+// Opens a key set of today's form, which version 6.0 has, too.
 Result<> openKeySet(KivServer& server, FoundSet& set) {
   auto keySet = openPlanKeySet(set.slfs, set.uuid, {}, server.secrets, &server.opDelegate(), set.encryptionPassword);
   if (!keySet && keySet.error().isNotFound()) return set.mustBeEncrypted ? Result<>(fail(plainSetError())) : Result<>();
@@ -53,7 +53,7 @@ Result<Json> readPlanJSON(KivServer& server, const FoundSet& set) {
   if (file && set.decryptor) file = set.decryptor->decrypt(*file, true);
   const auto json = file ? json::parse(*file) : fail(file.error());
   if (json && json->is_object()) return json;
-  // The newest record has it, too.
+  // The newest record has the plan, too.
   auto plan = BackupRecordReader(set.slfs, set.uuid, set.decryptor.get())
                   .backupPlanJSONFromLatestBackupRecord(&server.opDelegate());
   if (plan || isMissing) return plan;
@@ -63,7 +63,7 @@ Result<Json> readPlanJSON(KivServer& server, const FoundSet& set) {
 Result<BackupPlan> planOfCurrentSet(KivServer& server, FoundSet& set) {
   TRY(openKeySet(server, set));
   BackupPlan plan = BackupPlan::fromJSON(TRY(readPlanJSON(server, set)));
-  // It decides where this agent writes.
+  // The plan's UUID decides where this agent writes.
   if (plan.planUUID != set.uuid)
     return failure(fmt::format("The plan in backup set {} is that of another one: {:?}", set.uuid, plan.planUUID));
   if (plan.isEncrypted && !set.decryptor) return failure("encryptedkeyset.dat file is missing");
@@ -136,7 +136,7 @@ Result<BackupPlan> planOfKiv60Set(KivServer& server, FoundSet& set) {
     return defaults;
   }
   LOG_INFO("found backup plan in latest snapshot");
-  // It has today's names, but for the folders and what is new.
+  // The snapshot's plan has today's names, but lacks folders and newer settings.
   BackupPlan plan = BackupPlan::fromJSON(newest->planJSON);
   plan.version = defaults.version;
   plan.objectLockUpdateIntervalDays = defaults.objectLockUpdateIntervalDays;
@@ -180,8 +180,8 @@ Result<BackupPlan> planOfKiv5Set(KivServer& server, const FoundSet& set, Passwor
   return plan;
 }
 
-// A plan doesn't say on what system it was made. Of these directories, one is only on Macs, and nobody else would
-// exclude all the others.
+// A plan doesn't say on what system it was made. "/System" exists only on Macs, and only plans of Macs exclude all of
+// the other directories.
 bool isOfMac(const BackupFolderPlan& folder) {
   const auto excludes = [&](const char* path) { return std::ranges::count(folder.wildcardExcludes, path) > 0; };
   return excludes("/System") || (excludes("/home") && excludes("/etc") && excludes("/usr") && excludes("/var"));
@@ -232,7 +232,7 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
 }
 
 Result<BackupPlan> insertFoundPlan(KivServer& server, const FoundPlan& found) {
-  // Two plans would remove each other's data. This lease keeps out only another adoption.
+  // Two plans for one set would remove each other's data. This lease keeps out only another adoption.
   const int64_t locationDbId = found.plan.storageLocationDbId.value_or(0);
   const auto lease = server.locks.tryLease(locationDbId, BackupSetPaths(found.plan.planUUID).backupPlan());
   if (!lease) return failure("The backup set is being adopted already.");
@@ -256,7 +256,7 @@ Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId
 
 // --- Giving back ---
 
-// What is gone already is as good as removed.
+// An item that is gone already counts as removed.
 static Result<> removeItem(const StorageLocationFS& slfs, const std::string& path, const Item& item,
                            OpDelegate& opDelegate) {
   const auto unlessGone = [](Result<> removed) -> Result<> {
@@ -306,7 +306,7 @@ Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, c
   for (const char* name : kAdded)
     if (const auto found = items.find(name); reverted && found != items.end())
       reverted = removeItem(slfs, stringByAppendingPathComponent(directory, name), found->second, server.opDelegate());
-  // Also after half a job: the index would take removed packs for stored.
+  // The cache goes even if only a part was removed: the index would take removed packs for stored.
   TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID));
   return reverted;
 }

@@ -15,8 +15,9 @@ struct FoundPlan {
   std::optional<std::string> smtpPassword;
 };
 
-// A wrong password is -46, and a set that is not encrypted must be given none. Where one password is tried on all sets
-// and nobody waits for the answer, it can be left to the first run of those of version 5, and plain sets ignore it.
+// With `now`, a wrong password is -46, and a set that is not encrypted must be given none. `inFirstRun` is for trying
+// one password on all sets while nobody waits for the answer: for a set of version 5, the plan's first run checks it,
+// and plain sets ignore it.
 enum class PasswordCheck { now, inFirstRun };
 Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                            const std::string& encryptionPassword, PasswordCheck check);
@@ -25,8 +26,8 @@ Result<BackupPlan> insertFoundPlan(KivServer& server, const FoundPlan& found);
 Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                   const std::string& encryptionPassword);
 
-// Gives a set that was taken over from version 5 back: removes everything that this version has added. Not while a job
-// or an active plan has the set.
+// Gives a set that was taken over from version 5 back to that version: removes everything that this version has added.
+// Refused while a job or an active plan has the set.
 Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID);
 
 }  // namespace kiv

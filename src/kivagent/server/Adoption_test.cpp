@@ -138,14 +138,14 @@ TEST_F(AdoptionTest, GivesVersion5SetsTheirFoldersAndKeys) {
     EXPECT_TRUE(plan.backupFolderPlansByUUID.empty());
     EXPECT_FALSE(std::filesystem::exists(directory + "/encryptedkeyset.dat"));
 
-    // A password that nobody has checked.
+    // The stored password may be one that nobody has checked.
     const auto stored = Secret::encryptionPasswordForBackupPlanDbId(*plan.planDbId);
     valueOf(server_->secrets.save(stored, "wrong"));
     EXPECT_EQ(addKiv5Buckets(*server_, *plan.planDbId).error().code(), code::kWrongPassword);
     EXPECT_FALSE(std::filesystem::exists(directory + "/encryptedkeyset.dat"));
     valueOf(server_->secrets.save(stored, "p"));
 
-    // Its owner may have added a folder, and changed the password before the request came again.
+    // The plan's owner may have added a folder, and changed the password before the request came again.
     BackupFolderPlan own;
     own.backupFolderUUID = stringWithRandomUUID();
     plan.backupFolderPlansByUUID[own.backupFolderUUID] = own;
@@ -238,7 +238,7 @@ TEST_F(AdoptionTest, ImportsAUsersSettingsOnce) {
     EXPECT_EQ(valueOf(server_->secrets.load(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId))),
               "the mail server's password");
   }
-  // Asked again, whoever gave a wrong password can give the right one.
+  // Another import can correct a wrong password.
   const auto passwordOf = [&](const BackupPlan& plan) {
     return valueOf(server_->secrets.load(Secret::encryptionPasswordForBackupPlanDbId(*plan.planDbId)));
   };
@@ -253,7 +253,7 @@ TEST_F(AdoptionTest, ImportsAUsersSettingsOnce) {
   int caches = 0;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(support + "/cache.noindex"))
     caches += entry.path().string().ends_with(".db");
-  // Of the only target whose path needs no decoding. The damaged one begins anew when it is opened.
+  // These belong to the only target whose path needs no decoding. The damaged index begins anew when it is opened.
   EXPECT_EQ(caches, 2);
   // The history says that an old version has cut the files.
   std::filesystem::remove(at("location") + "/" + first + "/chunker_version.dat");

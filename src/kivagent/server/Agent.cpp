@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::chrono::seconds kClockInterval{10}, kStoreInterval{3};
 constexpr std::chrono::seconds kScheduleInterval{60};  // when something kept the schedules from being followed
-// What is still due after a run, which found its storage location away, or could not save its lasts.
+// For a plan that is still due after its run: its storage location was away, or its lasts could not be saved.
 constexpr std::chrono::hours kRetryInterval{1};
 
 bool isSameBackupSet(const BackupPlan& a, const BackupPlan& b) {
@@ -29,7 +29,7 @@ std::string_view subTypeOf(RunRequest::Mode mode) {
 
 }  // namespace
 
-// One run, and its line to the agent.
+// One run, and the host to which it reports.
 struct Agent::Running final : RunHost {
   explicit Running(Agent& agent) : agent(agent) {}
 
@@ -45,7 +45,7 @@ struct Agent::Running final : RunHost {
     agent.server_.queue.post([this, restartRequested] { agent.runFinished(*this, last, restartRequested); });
   }
 
-  // Among the activities that clients see. A retry may never come there.
+  // Adds the run's activity to those that clients see. For a retry, that happens when it first reports something.
   Result<> list(const Activity& activity) {
     auto inserted = agent.server_.activities.insertActivity(activity);
     if (!inserted) LOG_ERROR("failed to create backup activity: {}", inserted.error());
@@ -58,7 +58,7 @@ struct Agent::Running final : RunHost {
   RunRequest::Mode mode = RunRequest::kBackup;
   std::optional<RunRequest::Mode> next;  // the run that follows this one, which is being stopped
   Activity last;
-  std::unique_ptr<BackupRunner> runner;  // its thread uses the others
+  std::unique_ptr<BackupRunner> runner;  // its thread uses the members above
 };
 
 Agent::Agent(KivServer& server) : server_(server) {}
@@ -183,7 +183,7 @@ void Agent::stopBackup(const BackupPlan& plan, const std::string& reason) {
   if (Running* running = find(plan)) {
     running->next.reset();
     running->runner->stop(reason, true);
-    // At once: should this agent end before the run, the next one doesn't start it again.
+    // The reason is stored at once: if this agent ends before the run does, the next one must not start the run again.
     if (const Activity activity = running->runner->activity(); running->isListed && !activity.finishedDate)
       activityDidChange(activity);
   }
@@ -245,7 +245,7 @@ void Agent::checkBackupSchedules() {
       if (plan.wakeForBackup)  // but not for each retry
         if (const auto scheduled = powerEvents_.scheduleNextPowerEvent(plan, std::max(lastStart, lastEnd)); !scheduled)
           LOG_ERROR("error scheduling next power event: {}", scheduled.error());
-      // When the clock was behind, a right date looked like one in the future, and was corrected.
+      // While the clock was behind, the date of the last backup seemed to lie in the future, and was changed.
       if (const auto backedUp = lasts ? lasts->lastCompleteSnapshotCreationDate : std::nullopt;
           backedUp > plan.lastBackedUp && *backedUp <= time)
         storeLastBackedUp(id, *backedUp);
@@ -310,7 +310,7 @@ void Agent::volumeManagerVolumeDidMount(const Volume& volume) {
     if (startsWithVolume(plan, volume)) runBackupPlan(plan);
 }
 
-// Where it reads or where it writes.
+// True if the plan backs up something on the volume, or writes to it.
 bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
   if (!json::truth(plan.scheduleJSON, "startWhenVolumeIsConnected").value_or(false)) return false;
   if (std::ranges::any_of(plan.backupFolderPlansByUUID, [&](const auto& entry) {
@@ -337,7 +337,7 @@ void Agent::activityDidChange(const Activity& activity) {
 
 Result<> Agent::insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) {
   auto inserted = server_.activities.insertActivityErrors(errors, activityUUID);
-  // On a full disk, say. They are counted, so users must be able to read them later.
+  // The disk may be full. The errors are counted already, so users must be able to read them later.
   if (!inserted && isRunning_)
     server_.queue.after(kStoreInterval, [=, this] { (void)insertActivityErrors(errors, activityUUID); });
   return inserted;
@@ -347,7 +347,7 @@ void Agent::storeRow(const Activity& activity) {
   const auto updated = server_.activities.updateActivity(activity);
   if (updated) return;
   LOG_ERROR("error updating activities table: {}", updated.error());
-  // Nothing comes after the end of a job, which would seem to go on.
+  // No later change of a job follows its end. If that were not stored, the job would seem to go on.
   if (activity.finishedDate && !updated.error().isNotFound())
     server_.queue.after(kStoreInterval, [this, activity] { storeRow(activity); });
 }
@@ -355,7 +355,7 @@ void Agent::storeRow(const Activity& activity) {
 void Agent::store(Activity activity) {
   if (activity.abortReason == kIsEnding) activity.finishedDate.reset();  // the next agent starts it anew
   storeRow(activity);
-  // What it left in the cache is of use for a while.
+  // The files that the job left in the cache are of use for a while.
   if (activity.finishedDate && activity.storageLocationDbId && activity.backupSetUUID && server_.cacheCleanup) {
     const auto schedule = activity.type == "backup" ? &CacheCleanupJob::scheduleAfterBackupForStorageLocationDbId
                                                     : &CacheCleanupJob::scheduleForStorageLocationDbId;

@@ -19,34 +19,34 @@ namespace kiv {
 
 class KivServer;
 
-// The jobs of the agent: which backups run, which are due, and what happens when one ends. On the main queue, but for
-// what says otherwise. Destroyed after the queue stopped; waits for its jobs then.
+// Starts the agent's jobs when they are due, and stores and tells clients what the jobs report. Lives on the main
+// queue, unless a comment says otherwise. Destroyed after the queue has stopped, and waits for its jobs then.
 class Agent final : public JobHost, private VolumeManagerListener {
  public:
-  static constexpr std::string_view kIsEnding = "Agent is ending";  // the reason why its jobs are stopped then
+  static constexpr std::string_view kIsEnding = "Agent is ending";  // the reason with which stop() stops its jobs
 
   explicit Agent(KivServer& server);
   ~Agent() override;
 
-  void start();  // before, nothing runs
-  void stop();   // everything that runs; what a run had not finished starts anew with the next agent
+  void start();  // no backup starts before
+  void stop();   // stops all jobs; the next agent starts unfinished backups anew
   bool isIdle() const;
 
-  // Does nothing while the plan runs already; where that run is being stopped, the new one follows it. A failure is
-  // logged and told to clients, too.
+  // Does nothing while the plan is running. If that run is being stopped, the new one follows it. A failure is also
+  // logged and told to clients.
   Result<> runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false,
                          bool isRetry = false);
-  // For good, also where the run was to start anew. Ends the thinning of the plan's records, too.
+  // Stops the plan's run for good, even if it was to start anew, and the thinning of the plan's records.
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");
   void backupPlanWasModified(const BackupPlan& plan);
   void pauseAllBackupsUntil(std::optional<Date> date);  // nothing: resume
   std::optional<Date> resumeDate() const { return resumeDate_; }
   void checkBackupSchedules();
-  // By the plan's schedule; none when it has no such.
+  // The next start by the plan's schedule, or nothing if the schedule has none.
   std::optional<Date> nextStart(const BackupPlan& plan, std::optional<Date> lastSessionEndDate) const;
   void stopAllJobs(const std::string& reason);  // without waiting for their end
 
-  // Any thread, as all below.
+  // The public members below may be used on any thread.
   void activityDidChange(const Activity& activity) override;  // stores it and tells clients
   Result<> insertActivityErrors(const std::vector<ActivityError>& errors, const std::string& activityUUID) override;
   bool isBackupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) const;
@@ -69,7 +69,7 @@ class Agent final : public JobHost, private VolumeManagerListener {
   void volumeManagerVolumeDidChange(const Volume&, const Volume&) override {}
   void volumeManagerVolumeWillOrDidUnmount(const Volume& volume) override;
 
-  // How far the clocks are apart.
+  // Differences between the clocks. They change when the computer sleeps, or when the date or the time zone is set.
   struct Clocks {
     double asleep = 0, wall = 0;  // seconds
     int64_t zone = 0;

@@ -161,7 +161,8 @@ Result<> AgentSettings::setSyncNeeded() {
 Result<> AgentSettings::useNewAdminKey(KivAgentConfig& config) {
   SecretBytes key(64);
   fillWithRandomBytes(key);
-  // First the file: if the settings are then not saved, the next start brings it back in line with them.
+  // The file is written first. If the settings can't be saved then, the next start writes their old key to the file
+  // again.
   TRY(writeClientKey(clientKeyPath_, key));
   config.appPassword.reset();
   config.derivedAppPassword = std::move(key);

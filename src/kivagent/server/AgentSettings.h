@@ -21,8 +21,8 @@ class AgentSettings final : private KivAgentConfigDelegate {
 
   Result<KivAgentConfig> load() const { return file_.load(); }
   Result<Json> document() const;  // for clients: without passwords, and "appPasswordIsSet"
-  // For the start: defaults take the place of missing or unreadable settings. A file that can't be read is an error all
-  // the same.
+  // To be called at the start. Defaults take the place of missing or unreadable settings, but a file that can't be read
+  // is still an error.
   Result<> loadOrWriteDefaults();
   Result<> ensureNoBuiltInDefaultAppKey();
 
@@ -36,15 +36,15 @@ class AgentSettings final : private KivAgentConfigDelegate {
   Result<> setAutoUpdate(bool value, ChangedBy by = ChangedBy::user);
   Result<> setSettingsManagedByGroup(bool value);
 
-  // Empty takes the password away. Answers whether clients must log in again.
+  // An empty text removes the password. Returns whether clients must log in again.
   Result<bool> setAppPassword(const std::string& newPassword, ChangedBy by = ChangedBy::user);
 
-  // The settings, to be sent to the management service if they have the mark syncNeeded. It is taken away in the same
-  // moment, so that no later change goes unnoticed.
+  // Returns the settings, which have to be sent to the management service if they have the mark syncNeeded. The mark is
+  // removed in the same step, so that no later change goes unnoticed.
   Result<KivAgentConfig> takeSyncNeeded();
   Result<> setSyncNeeded();
 
-  // For every request, so it is kept until the key changes.
+  // Every request needs this object, so it is kept until the key changes.
   Result<std::shared_ptr<const APIAuthenticator>> apiAuthenticator();
 
  private:

@@ -17,7 +17,7 @@ struct OwnMounts {
 class AgentTest : protected OwnMounts, public TestServer {
  protected:
   Agent& agent() { return server_->agent; }
-  // As one step, in which no run can end.
+  // Runs these steps as one, in which no run can end.
   void atOnce(const std::function<void()>& steps) { server_->queue.runAndWait(steps); }
   bool isIdle() {
     bool isIdle = false;
@@ -25,7 +25,7 @@ class AgentTest : protected OwnMounts, public TestServer {
     return isIdle;
   }
   std::vector<Activity> activities() { return valueOf(server_->activities.allActivities()); }
-  // Until it is given back, jobs on the plan's backup set wait.
+  // Until the lease is given back, jobs on the plan's backup set wait.
   std::unique_ptr<BackupSetLocks::Lease> holdSet(const BackupPlan& plan) {
     return server_->locks.tryLease(*plan.storageLocationDbId, plan.planUUID);
   }

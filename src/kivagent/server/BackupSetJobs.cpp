@@ -25,7 +25,6 @@
 namespace kiv {
 namespace {
 
-// Of a job that is about to start.
 Result<Activity> insertActivity(KivServer& server, ActivityLogger::Job kind, Activity activity) {
   activity.createdDate = activity.updatedDate = now();
   activity.uuid = stringWithRandomUUID();
@@ -57,7 +56,7 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
 
 // --- Records ---
 
-// Whether it was the newest of its folder. It may be gone from the index already.
+// Returns whether the record was the newest of its folder. It may be gone from the index already.
 static Result<bool> deleteFromIndex(BackupSetDB& index, const std::string& backupFolderUUID, const std::string& path) {
   const auto latest = TRY(index.relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
   const auto deleted = index.deleteBackupRecordWithRelativePath(path);
@@ -100,7 +99,7 @@ Result<Activity> deleteBackupSet(KivServer& server, int64_t storageLocationDbId,
   // The job would refuse, too, but the backup would have been stopped in vain.
   if (server.recordsInUse.containsAnyOf(storageLocationDbId, backupSetUUID))
     return failure("The backup set is in use by a restore or a download.");
-  // The job would wait for its end.
+  // The job would wait until a running backup ends.
   const BackupPlan plan{.storageLocationDbId = storageLocationDbId, .planUUID = backupSetUUID};
   server.queue.runAndWait([&] { server.agent.stopBackup(plan, "Backup set was deleted"); });
   return startJob<BackupDeleter>(server, ActivityLogger::kDelete, {.type = "delete", .backupSetUUID = backupSetUUID},
@@ -126,7 +125,7 @@ Result<Activity> uploadBackupSet(KivServer& server, const std::string& localBack
   if (!BackupSetPaths::isBackupSetUUID(backupSetUUID))
     return failure("The folder of a backup set is named by its UUID: " + localBackupSetPath);
   auto [location, slfs] = TRY(server.openLocation(storageLocationDbId));
-  // It is uploaded last, so an upload that broke off can be repeated.
+  // The configuration is uploaded last, so an upload that broke off can be repeated.
   if (TRY(slfs.itemExistsAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), &server.opDelegate())))
     return failure(fmt::format("The storage location has a backup set {} already.", backupSetUUID));
   return startJob<BackupSetUploader>(server, ActivityLogger::kUpload,
@@ -166,17 +165,17 @@ struct RestoreParams {
   int64_t storageLocationDbId;
   std::string backupSetUUID;
   std::vector<std::string> selectedRelativePaths;
-  bool namesWholePaths = false;  // in the activity: below the folder's own path
+  bool namesWholePaths = false;  // the activity shows these paths below the folder's own
   std::optional<bool> isEncrypted;
 };
 
-// Clients have two names for it.
+// Clients have two names for the location's id.
 std::optional<int64_t> storageLocationDbIdIn(const Json& document) {
   const auto dbId = json::integer(document, "storageLocationId");
   return dbId ? dbId : json::integer(document, "storageLocationDbId");
 }
 
-// Which backup it is stands in the request already; the rest in the document.
+// The request already says which backup it is; the document has the rest.
 Result<Activity> startRestore(KivServer& server, RestoreRequest request, RestoreParams params, const Json& document) {
   const BackupRecord& record = request.backupRecord;
   const Json* const given = json::object(document, "destinationParams");
@@ -215,7 +214,7 @@ Result<Activity> startRestore(KivServer& server, RestoreRequest request, Restore
   return activity;
 }
 
-// A volume of a version-6.0 backup.
+// The record for one volume of a version-6.0 backup.
 Result<BackupRecord> recordOfSnapshot(const OpenedBackupSet& set, const std::string& backupSetUUID,
                                       const std::string& relativePath, const Json& document, OpDelegate* opDelegate) {
   const auto disk = json::text(document, "selectedDiskIdentifier");
@@ -228,7 +227,7 @@ Result<BackupRecord> recordOfSnapshot(const OpenedBackupSet& set, const std::str
   const auto data =
       set.slfs.contentsOfFileAtRelativePath(BackupSetPaths(backupSetUUID).backupConfig(), nullptr, opDelegate);
   if (!data && !data.error().isNotFound()) return fail(data.error());
-  // The job tells that it does without.
+  // Without a configuration, the restore goes on with defaults, and its log says so.
   const BackupConfig config = BackupConfig::fromData(data.value_or(Bytes())).value_or(BackupConfig());
   BackupRecord record = snapshot.backupRecord(volume->second, "", config.blobStorageClass);
   record.backupPlanUUID = backupSetUUID;  // whatever the file says
@@ -292,15 +291,15 @@ Result<Activity> startKiv5RestoreJob(KivServer& server, const Json& params) {
                                  .computerUUID = json::text(params, "planUUID").value_or(""),
                                  .bucketUUID = json::text(params, "bucketUUID").value_or(""),
                                  .encryptionPassword = json::text(params, "encryptionPassword")};
-  Kiv5Bucket bucket = TRY(server.kiv5Backups.bucket(folder));  // which opens it, so that nothing starts in vain
+  Kiv5Bucket bucket = TRY(server.kiv5Backups.bucket(folder));  // opens the folder, so that no job starts in vain
 
-  // What the set would have if a plan had taken it over.
+  // Makes the record that the set would have if a plan had taken it over.
   RestoreRequest request;
   request.storageLocation = TRY(server.locations.storageLocationWithDbId(*storageLocationDbId));
   request.planDbId = TRY(activePlanDbId(server, *storageLocationDbId, folder.computerUUID));
   request.encryptionPassword = folder.encryptionPassword;
   BackupRecord& record = request.backupRecord;
-  record.isComplete = true;  // for all that the request tells, which names only a tree
+  record.isComplete = true;  // assumed, since the request names only a tree
   record.copiedFromCommit = true;
   record.backupFolderUUID = folder.bucketUUID;
   record.backupPlanUUID = folder.computerUUID;

@@ -17,7 +17,8 @@ Result<Activity> downloadBackupSet(KivServer& server, int64_t storageLocationDbI
                                    const std::string& destination);
 Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days);
 
-// The requests' own documents. A password says that the set must be encrypted, unless the caller says whether it must.
+// These take the documents of the requests. With a password the set must be encrypted, unless `isEncrypted` says
+// otherwise.
 Result<Activity> startRestoreJob(KivServer& server, const Json& params, std::optional<bool> isEncrypted = {});
 Result<Activity> restoreFromSearchResult(KivServer& server, const Json& params);
 Result<Activity> startKiv5RestoreJob(KivServer& server, const Json& params);  // of a set that no plan has taken over

@@ -41,7 +41,7 @@ Error plainSetError() {
 
 // --- Browsing ---
 
-// As stored. It tells who finds only the storage location what the folder is.
+// The folder's description, as it is stored for those who have nothing but the storage location.
 static Result<Json> backupFolderJSON(const OpenedBackupSet& set, const std::string& backupSetUUID,
                                      const std::string& backupFolderUUID, OpDelegate* opDelegate) {
   const std::string path = BackupSetPaths(backupSetUUID).backupFolderInfo(backupFolderUUID);
@@ -61,7 +61,7 @@ static Result<Json> backupFolderJSON(const OpenedBackupSet& set, const std::stri
   return Json{{"uuid", backupFolderUUID}};
 }
 
-// Those that came from a folder of version 5 stand under its UUID.
+// Snapshots that came from a folder of version 5 are listed under that folder's UUID.
 static Json snapshotsJSON(const SnapshotList& snapshots) {
   Json groups = Json::object();
   for (const Snapshot& snapshot : snapshots.reverseChronoSnapshots())

@@ -7,7 +7,7 @@
 // What clients see of the backup sets of a storage location. Any thread but the main queue.
 namespace kiv {
 
-// Of the active plan that writes a set, if there is one.
+// The id of the active plan that writes the set, if there is one.
 Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storageLocationDbId,
                                               const std::string& backupSetUUID);
 
@@ -18,11 +18,12 @@ struct OpenedBackupSet : OpenedLocation {
 };
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword);
-// For a set without keys that should have some. Who can write to its location can put a plain one in its place.
+// The error for a set without keys that should have some. Whoever can write to its location can replace it by a plain
+// one.
 Error plainSetError();
 
-// The top level of a set: its folders. Of one that an earlier version made, its snapshots up to the limit, or the
-// settings of its buckets.
+// The top level of a set: its folders. For a set of version 6.0, its snapshots up to the limit; for a set of version 5,
+// the settings of its buckets.
 Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                           const std::optional<std::string>& encryptionPassword, std::optional<int64_t> limit = {});
 Result<Tree> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc, int64_t storageLocationDbId,
@@ -36,7 +37,7 @@ struct BackupRecordsRequest {
 // {"backupRecords": newest first, "nextStartDate"}
 Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& request, std::optional<Date> startDate,
                                std::optional<int64_t> limit);
-// Without a path, the newest one.
+// Returns the newest record when no path is given.
 Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& request,
                               const std::optional<std::string>& relativePath, bool includeErrors);
 

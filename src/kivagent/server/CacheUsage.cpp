@@ -22,7 +22,7 @@ Json CacheUsage::status() const {
 }
 
 Result<Json> CacheUsage::send(const std::optional<std::string>& emailAddress) {
-  TRY(server_.services.url("online"));  // a report that is still being made would seem to be on its way
+  TRY(server_.services.url("online"));  // an unfinished report would notice too late that there is no service
   const auto latest = job();
   if (!latest) return failure("There are no cache statistics to send");
   return latest->sendToSupportWithEmailAddress(emailAddress);

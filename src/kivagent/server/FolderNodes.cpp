@@ -62,7 +62,7 @@ Result<ItemsByName> itemsAt(KivServer& server, const std::string& path) {
   return files->itemsByNameInDirectory(path, false, &server.opDelegate());
 }
 
-// Looking into each folder of a share would take long.
+// Every folder of a share counts as having children, since looking into each would take long.
 bool hasChildren(const std::string& directory) {
   std::error_code unreadable;
   return isOnShare(directory) || (!std::filesystem::is_empty(directory, unreadable) && !unreadable);
@@ -101,7 +101,7 @@ Result<Json> folderNodes(KivServer& server, const Json& place) {
   Json nodes = Json::array();
   for (const auto& [name, item] : items) {
     const std::string path = stringByAppendingPathComponent(directory, name);
-    // Another one may be mounted there.
+    // Another volume may be mounted there.
     const Volume volume = isOnShare(path) ? parent : server.volumes.volumeForPath(path).value_or(parent);
     nodes.push_back(nodeAt(path, volume, item.isDirectory));
   }

@@ -9,11 +9,11 @@ namespace kiv {
 
 // The volumes and the saved network shares.
 Result<Json> rootFolderNodes(KivServer& server);
-// What lies in a directory, and the node of one path. It is named by "path", or by "diskIdentifier" or "mountPoint"
-// with "relativePath".
+// The nodes in a directory, and the node of one path. The place has "path", or "relativePath" with "diskIdentifier" or
+// "mountPoint".
 Result<Json> folderNodes(KivServer& server, const Json& place);
 Result<Json> folderNode(KivServer& server, const Json& place);
-// The same directory as a storage location would list it: items by name.
+// The items in a directory by name, as a storage location would list them.
 Result<Json> itemsInDirectory(KivServer& server, const Json& place);
 
 }  // namespace kiv

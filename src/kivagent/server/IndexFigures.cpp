@@ -9,7 +9,7 @@
 namespace kiv {
 namespace {
 
-// Changes with every change of the index. Empty when there is none.
+// This text changes with every change of the index. It is empty when there is no index.
 std::string stateOfIndex(const std::string& path) {
   std::string state;
   for (const char* suffix : {"", "-wal"}) {
@@ -44,7 +44,8 @@ Result<std::optional<IndexFigures::Figures>> IndexFigures::forBackupSet(
     if (kept != kept_.end() && (kept->second.state == state || start < kept->second.fresh)) return kept->second.figures;
   }
   auto figures = TRY(readFigures(cacheDir, storageLocationProviderType));
-  // During a run the index always changes. Reading may take a tenth of the time then.
+  // During a run the index changes all the time, so the figures stay fresh for nine times as long as it took to read
+  // them.
   const auto end = std::chrono::steady_clock::now();
   const std::lock_guard lock(mutex_);
   kept_[cacheDir] = {state, end + 9 * (end - start), figures};

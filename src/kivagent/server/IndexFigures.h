@@ -20,10 +20,10 @@ class IndexFigures final {
     BackupRecordTotals records;
     Date date;  // when they were read
   };
-  // Nothing while the index doesn't hold all of the set.
+  // Returns nothing while the index doesn't hold the whole set.
   Result<std::optional<Figures>> forBackupSet(int64_t storageLocationDbId, const std::string& backupSetUUID,
                                               const std::string& storageLocationProviderType);
-  // Those that are kept may be old: the run that changed the index is over.
+  // To be called at the end of a run, during which old figures may have been kept.
   void runDidEnd(int64_t storageLocationDbId, const std::string& backupSetUUID);
 
  private:

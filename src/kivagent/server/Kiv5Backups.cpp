@@ -36,7 +36,7 @@ static Kiv5CacheJob::OpenKeySet keySetOpener(KivServer& server, const Kiv5Bucket
   return [&server, request](const StorageLocationFS& slfs, OpDelegate*) { return openKeySet(server, slfs, request); };
 }
 
-// --- Opened ones ---
+// --- Open buckets ---
 
 Result<std::shared_ptr<OpenedKiv5Bucket>> Kiv5Backups::open(const Kiv5BucketRequest& request) {
   {
@@ -81,7 +81,7 @@ void Kiv5Backups::closeUnused(const std::stop_token& stop) {
   }
 }
 
-// --- Looking into them ---
+// --- Looking into buckets ---
 
 Result<Json> Kiv5Backups::buckets(const Kiv5BucketRequest& computer) {
   const auto location = TRY(server_.openLocation(computer.storageLocationDbId));
@@ -136,12 +136,12 @@ Result<Json> Kiv5Backups::tree(const Kiv5BucketRequest& request, const BlobKey& 
   return tree.toJSON();
 }
 
-// --- Their indexes ---
+// --- Indexes of buckets ---
 
 Result<> Kiv5Backups::startCachingTreeIndexes(const Kiv5BucketRequest& request) {
   const StorageLocation location = TRY(server_.locations.storageLocationWithDbId(request.storageLocationDbId));
   {
-    // Somebody may have deleted the files that it has open.
+    // Somebody may have deleted index files that an open bucket uses.
     const std::lock_guard lock(mutex_);
     opened_.remove_if([&](const auto& each) { return each->request.bucketUUID == request.bucketUUID; });
   }

@@ -22,7 +22,7 @@ struct OpenedKiv5Bucket;
 struct Kiv5BucketRequest {
   int64_t storageLocationDbId = 0;
   std::string computerUUID, bucketUUID;
-  std::optional<std::string> encryptionPassword;  // without one, what this computer knows of the set's plan
+  std::optional<std::string> encryptionPassword;  // absent: the password that this computer has for the set's plan
 
   bool operator==(const Kiv5BucketRequest&) const = default;
 };
@@ -39,7 +39,7 @@ class Kiv5Backups final {
   // Brings the indexes of trees up to date first.
   Result<Json> commits(const Kiv5BucketRequest& request, const std::optional<std::string>& startCommitSHA1,
                        std::optional<int64_t> limit);
-  // -2 as long as the indexes of trees are not on this computer: start caching them, and ask again.
+  // Fails with -2 while the indexes of trees are not on this computer: start caching them, and ask again.
   Result<Json> tree(const Kiv5BucketRequest& request, const BlobKey& key);
 
   Result<> startCachingTreeIndexes(const Kiv5BucketRequest& request);
@@ -52,7 +52,7 @@ class Kiv5Backups final {
 
   KivServer& server_;
 
-  // Opening one takes up to a second, and a client asks for many trees in a row. So they stay open for some minutes.
+  // Opening a bucket takes up to a second, and a client asks for many trees in a row. So buckets stay open for minutes.
   std::mutex mutex_;  // guards what follows
   std::condition_variable_any didOpen_;
   std::list<std::shared_ptr<OpenedKiv5Bucket>> opened_;

@@ -22,11 +22,11 @@ namespace {
 // --- Keys ---
 
 bool isSignOfWrongKeys(const Error& error) {
-  constexpr int64_t kNoCommit = -20;  // it could be decrypted, by chance
+  constexpr int64_t kNoCommit = -20;  // wrong keys seemed to fit by chance, but gave no commit
   return error.code() == code::kWrongPassword || error.code() == kNoCommit;
 }
 
-// Reads the newest backup of some folder. One that is damaged alone says nothing.
+// Reads the newest backup of some folder to try the keys. A damaged backup alone doesn't say that they are wrong.
 Result<> checkKeys(KivServer& server, const StorageLocation& location, const StorageLocationFS& slfs,
                    const std::vector<Kiv5Bucket>& buckets, const KeySet& keySet, OpDelegate& opDelegate) {
   BufferSet buffers("keys of version 5");
@@ -47,7 +47,7 @@ Result<> checkKeys(KivServer& server, const StorageLocation& location, const Sto
   return fail(KivServer::errorDomain, code::kWrongPassword, "The encryption password is wrong");
 }
 
-// Version 5 locked the same keys in another form.
+// Version 5 has the same keys in a file of another form.
 Result<KeySet> makeKeySet(KivServer& server, const StorageLocationFS& slfs, const BackupPlan& plan,
                           OpDelegate& opDelegate) {
   const auto stored = Secret::encryptionPasswordForBackupPlanDbId(*plan.planDbId);
@@ -57,7 +57,7 @@ Result<KeySet> makeKeySet(KivServer& server, const StorageLocationFS& slfs, cons
   return keySet;
 }
 
-// The plan has the key before the set needs it.
+// The plan's key is saved before the set's key set, which can't be opened without it.
 Result<> storeKeySet(KivServer& server, const StorageLocationFS& slfs, const BackupPlan& plan, const KeySet& keySet,
                      OpDelegate& opDelegate) {
   const BackupSetPaths paths(plan.planUUID);
@@ -71,7 +71,7 @@ Result<> storeKeySet(KivServer& server, const StorageLocationFS& slfs, const Bac
 
 // --- Configuration ---
 
-// How the set's files have been cut until now. Cut in another way, all of them would be stored again.
+// Returns how version 5 has cut the set's files. Cut in another way, all of them would be stored again.
 Result<int32_t> chunkerVersion(KivServer& server, const StorageLocationFS& slfs, const std::string& computerUUID,
                                OpDelegate& opDelegate) {
   constexpr AppVersion kFirstWithVersion2{5, 3};
@@ -145,7 +145,7 @@ BackupFolderPlan folderPlan(const Kiv5Bucket& bucket, bool usesS3IA) {
   return folder;
 }
 
-// Version 5 had the bucket move its objects to another storage class. Today each object is stored in its own.
+// Version 5 had the bucket move its objects to another storage class. Now each object is stored in its final class.
 Result<> removeLifecycleRules(KivServer& server, const StorageLocation& location, const std::string& computerUUID,
                               OpDelegate& opDelegate) {
   const std::string secret =
@@ -188,7 +188,7 @@ Result<BackupPlan> addKiv5Buckets(KivServer& server, int64_t planDbId, OpDelegat
   if (!keySet) return fail(keySet.error());
   const auto buckets = TRY(readKiv5Buckets(server, location, slfs, plan.planUUID, *keySet, opDelegate));
   if (isMissing) TRY(storeKeySet(server, slfs, plan, *keySet, opDelegate));
-  // From now on it would count as a new one.
+  // From now on, this password would count as a new one.
   TRY(server.secrets.deleteExisting(Secret::encryptionPasswordForBackupPlanDbId(planDbId)));
   TRY(storeConfig(server, slfs, plan, buckets, opDelegate));
 

@@ -12,11 +12,11 @@ Result<std::vector<Kiv5Bucket>> readKiv5Buckets(KivServer& server, const Storage
                                                 const StorageLocationFS& slfs, const std::string& computerUUID,
                                                 const KeySet& keySet, OpDelegate& opDelegate);
 
-// Gives the plan the folders that version 5 backed up, and the set the key set and the configuration that every set of
-// today has. What there is of these stays, so that this can be repeated at any point. Whoever calls has the set's
-// lease. Answers the saved plan.
+// Gives the plan the folders that version 5 backed up, and the set the key set and the configuration that every set has
+// today. Those that exist stay, so this can be repeated after any interruption. The caller has the set's lease. Returns
+// the saved plan.
 Result<BackupPlan> addKiv5Buckets(KivServer& server, int64_t planDbId, OpDelegate& opDelegate);
-// The same for clients, who have no lease.
+// For requests of clients: takes the set's lease itself.
 Result<BackupPlan> addKiv5Buckets(KivServer& server, int64_t planDbId);
 
 }  // namespace kiv

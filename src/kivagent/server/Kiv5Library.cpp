@@ -27,7 +27,7 @@ Result<> copyDirectory(const Descriptor& directory, const std::string& destinati
     return callFailed("mkdir", destination, "failed to make directory " + destination);
   for (const std::string& name : TRY(contentsOfDirectory(heldPath(directory.get())))) {
     const std::string path = destination + "/" + name;
-    // Without waiting for who would write into a pipe.
+    // With O_NONBLOCK, opening a pipe doesn't wait for somebody who writes into it.
     Descriptor item(::openat(directory.get(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
     struct stat status {};
     if (!item && errno != ELOOP && errno != ENXIO) return callFailed("open", name, "failed to open " + name);

@@ -6,9 +6,9 @@
 
 namespace kiv {
 
-// Copies what version 5 kept in a user's home directory to where only this process's own user gets at it. Nothing is at
-// the destination. The agent may be root, and the directory is in the user's hands meanwhile: only regular files and
-// directories are taken, since a link may lead to what isn't the user's.
+// Copies the files that version 5 kept in a user's home directory to a place that only this process's own user can
+// enter. The destination must not exist. The agent may be root, and the user can change the directory meanwhile: only
+// regular files and directories are copied, since a link may lead to somebody else's files.
 Result<> copyKiv5Library(const std::string& library, const std::string& destination);
 
 }  // namespace kiv

@@ -69,7 +69,6 @@ Json emailReport(const Json& config) {
 
 // --- Storage locations ---
 
-// Of what a web address leads to.
 void setTypeByHost(StorageLocation& location) {
   const std::string host = location.hostname.value_or("");
   const auto set = [&](const char* type, const char* name, std::string_view region) {
@@ -112,7 +111,8 @@ StorageLocation locationAt(const std::string& endpoint) {
   return location;
 }
 
-// Folders have a volume before the colon since their first use: "/Volumes/Disk:/Backups", or its identifier.
+// Since their first use, paths of folders have their volume before the colon: "/Volumes/Disk:/Backups", or its
+// identifier.
 std::string placeOf(const StorageLocation& location, const StorageServices& services) {
   std::string path = location.path.value_or("");
   if (location.providerType != "folder" || path.starts_with("//")) return path;
@@ -123,7 +123,7 @@ std::string placeOf(const StorageLocation& location, const StorageServices& serv
   return path;
 }
 
-// A password and a plan belong to one server, of which the name says nothing.
+// The names of locations are not compared: a password and a plan belong to a server.
 bool isSamePlace(const StorageLocation& a, const StorageLocation& b, const StorageServices& services) {
   const auto portOf = [](const StorageLocation& location) {
     return location.port.value_or(location.providerType == "sftp" ? 22 : 0);
@@ -187,14 +187,14 @@ class Importer final {
   const std::string username_, homeDirectory_;
   const Json secrets_, encryptionPasswords_;
   const std::optional<std::string> smtpPassword_;
-  const std::string copy_;  // of the library
+  const std::string copy_;  // the library's copy
   Json config_;
-  std::optional<Json> interfaces_, wirelessNetworks_;  // the only ones for backups
+  std::optional<Json> interfaces_, wirelessNetworks_;  // if set, backups may use no others
   Json errors_ = Json::array();
 };
 
 Result<Json> Importer::import() {
-  // It names a directory.
+  // The name becomes that of a directory.
   if (username_.empty() || username_ == "." || username_ == ".." || username_.contains('/') || username_.contains('\0'))
     return failure(fmt::format("not the name of a user: {:?}", username_));
   TRY(copyLibrary());
@@ -226,7 +226,7 @@ Result<> Importer::copyLibrary() {
   std::filesystem::remove_all(copy_, error);
   if (error) return fail(posixError(error.value(), "failed to remove " + copy_));
   TRY(copyKiv5Library(homeDirectory_ + "/Library/Kiv", copy_));
-  // It tells how the files of these backups have been cut.
+  // app_info.json tells how version 5 has cut the files of these backups.
   const std::string history = copy_ + "/app_info.json";
   if (!std::filesystem::exists(history)) return {};
   std::filesystem::rename(history, server_.constants.applicationSupportDir + "/app_info.json", error);
@@ -252,7 +252,7 @@ Result<> Importer::importTarget(const Json& target) {
   return {};
 }
 
-// The one that is there already, if there is one; with the secrets that came with the request.
+// Saves the location, or uses the one that exists for the same place, with the secrets that came with the request.
 Result<StorageLocation> Importer::saveLocation(StorageLocation location, const Json& secrets) {
   auto password = kiv5Text(secrets, "password");
   std::optional<std::string> passphrase, privateKeyPath;
@@ -295,7 +295,7 @@ Result<> Importer::makePlan(const Json& target, const std::string& targetUUID, c
   return {};
 }
 
-// Until the plan's first run has taken the set over, it may have been given a wrong one.
+// Until the plan's first run has taken the set over, a wrong password of an earlier import can be replaced.
 Result<> Importer::storePassword(int64_t planDbId, const std::string& encryptionPassword) {
   BackupPlan plan = TRY(server_.plans.backupPlanWithDbId(planDbId));
   LOG_INFO("already imported backup plan {}", plan.planUUID);
@@ -306,7 +306,8 @@ Result<> Importer::storePassword(int64_t planDbId, const std::string& encryption
   return server_.secrets.save(Secret::encryptionPasswordForBackupPlanDbId(planDbId), encryptionPassword);
 }
 
-// Saves the first run from downloading them. What can't be moved, or was changed while it was copied, is downloaded.
+// The first run need not download these indexes. It does download those that can't be moved, or were changed while they
+// were copied.
 void Importer::moveCachedIndexes(const std::string& targetUUID, const std::string& computerUUID,
                                  int64_t storageLocationDbId) {
   if (targetUUID.contains('/') || computerUUID.contains('/')) return;

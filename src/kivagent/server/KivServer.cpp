@@ -31,7 +31,7 @@
 namespace kiv {
 namespace {
 
-// A backup tool that knows the mark leaves the directory out.
+// Puts a mark into the directory, by which other backup tools leave it out.
 Result<> markAsCache(const std::string& directory) {
   constexpr std::string_view kTag = "Signature: 8a477f597d28d172789f06886806bc55\n";
   TRY(ensureDirectoryExists(directory));
@@ -45,7 +45,7 @@ std::unique_ptr<FileSystemEvents> fileSystemEvents() {
   return nullptr;
 }
 
-// One that was being stopped for another reason, such as the word of its user, was over.
+// A backup that was being stopped for another reason, such as a user's request, is not to be started again.
 bool wasInterruptedByAgent(const Activity& backup) {
   return !backup.finishedDate && (!backup.abortReason || backup.abortReason == Agent::kIsEnding ||
                                   backup.abortReason == RunControl::kRestarting);
@@ -167,8 +167,8 @@ void KivServer::finishInit(const std::function<Result<>()>& startManagement) {
   for (const Error& error : errors) LOG_ERROR("initialization error: {}", error.description());
 }
 
-// Those that don't start again by themselves. Without an error, one that a power cut has broken off would look
-// finished.
+// Ends the jobs of the last agent that don't start again by themselves. Each gets an error: otherwise a job that a
+// power cut has broken off would look finished.
 Result<> KivServer::endInterruptedJobs() {
   const Error error(errorDomain, -1, "Kiv ended before this was done, so something is missing. Please start it again.");
   const std::string line = fmt::format("{} Error: {}\n", logTextFromDate(now()), error.description());
@@ -207,8 +207,8 @@ void KivServer::restartInterruptedBackups() {
   }
 }
 
-// Called when a crash or kill has broken off a backup. After several in a row it may be their cause, and would be so
-// for ever: it waits for its schedule then.
+// Called when a crash or kill has broken off a backup. After several in a row, the backup itself may end the agent, and
+// would do so for ever: it waits for its schedule then.
 bool KivServer::endsTheAgent(int64_t planDbId) {
   constexpr uint64_t kMostKills = 3;
   bool isSuspect = false;
@@ -230,7 +230,7 @@ void KivServer::stop() {
   agent.stop();
 }
 
-// --- What changes ---
+// --- Changes of plans ---
 
 void KivServer::backupPlanWasAdded(const BackupPlan& plan) {
   if (delegate.hasClients()) delegate.kivServerBackupPlanWasAdded(backupPlanJSONWithStoredSize(*this, plan));

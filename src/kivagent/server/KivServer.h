@@ -40,8 +40,9 @@ struct OpenedLocation {
   StorageLocationFS slfs;
 };
 
-// The whole agent but for its network: every part, made once and in order. What clients can ask for stands in the
-// headers beside this one, as functions over it. One per process; any thread may use it, as its parts allow.
+// The whole agent but for its network: it owns all parts, and makes them in order. The requests of clients are
+// functions over it, in the headers beside this one. There is one per process; any thread may use it, as its parts
+// allow.
 class KivServer final : public CacheHost, private BackupPlanListener {
  public:
   static constexpr std::string_view errorDomain = "KivServerErrorDomain";
@@ -52,16 +53,17 @@ class KivServer final : public CacheHost, private BackupPlanListener {
   KivServer(const KivAgentConstants& constants, MainQueue& queue, KivServerDelegate& delegate, LocalKeyCryptor cryptor);
   ~KivServer() override;  // after the main queue stopped
 
-  // On the main queue, once each. The function is called if this computer is managed centrally. After stop(),
-  // everything that runs ends; isIdle() tells when it has.
+  // To be called on the main queue, once each. `startManagement` is called if this computer is managed centrally. After
+  // stop(), all jobs end; isIdle() tells when they have.
   void finishInit(const std::function<Result<>()>& startManagement = {});
   void stop();
   bool isIdle() const { return agent.isIdle(); }
 
-  // While there is one, the local API refuses everything but the removal of the system, and no schedule is checked.
+  // While there are such errors, the local API refuses everything but the removal of the system, and no schedule is
+  // checked.
   std::vector<Error> initializationErrors() const;
 
-  // For work that a client waits for: it ends with the agent.
+  // For work that a client waits for: it is stopped when the agent ends.
   OpDelegate& opDelegate() { return opDelegate_; }
   Result<OpenedLocation> openLocation(int64_t storageLocationDbId, const StorageLocationOptions& options = {});
 
@@ -94,7 +96,7 @@ class KivServer final : public CacheHost, private BackupPlanListener {
   SystemShareMounter shareMounter_;
 
  public:
-  // In this order they are made, and in the opposite one they go.
+  // The parts are made in this order, and destroyed in the opposite one.
   const KivAgentConstants& constants;
   MainQueue& queue;
   KivServerDelegate& delegate;

@@ -16,7 +16,8 @@
 namespace kiv {
 namespace {
 
-// What a request says of a location, new or saved. What it doesn't mention stays; an empty text takes a value away.
+// Changes a location, new or saved, as a request says. Values that it doesn't mention stay; an empty text removes a
+// value.
 Result<> describe(ItemFSRequest& request, const Json& params) {
   StorageLocation& location = request.location;
   for (const auto& [key, field] : {std::pair("username", &StorageLocation::username),
@@ -37,7 +38,6 @@ Result<> saveSecret(KivServer& server, const Secret& secret, const std::optional
   return value->empty() ? server.secrets.deleteExisting(secret) : server.secrets.save(secret, *value);
 }
 
-// With the secrets that the request has.
 Result<> save(KivServer& server, ItemFSRequest& request) {
   StorageLocation& location = request.location;
   if (request.password) location.hasPassword = !request.password->empty();
@@ -54,7 +54,7 @@ Result<StorageLocation> addStorageLocation(KivServer& server, std::string_view p
   StorageLocation location{.active = true, .uuid = stringWithRandomUUID(), .providerType = std::string(providerType)};
   if (const auto name = json::text(params, "name").value_or(""); !name.empty()) location.name = name;
   const StorageLocationOptions options{.acceptsFingerprint = true};
-  // Somebody waits for the answer: without a delegate, nothing is tried for minutes.
+  // Somebody waits for the answer: without an op delegate, failed requests are not repeated for minutes.
   ItemFSRequest request{location, server.storage, options, nullptr};
   TRY(describe(request, params));
   if (!location.name) location.name = location.hostname;
@@ -101,8 +101,8 @@ Result<> clearStorageLocationCache(KivServer& server, int64_t storageLocationDbI
   if (!backupSets && backupSets.error().isNotFound()) return {};
   if (!backupSets) return fail(backupSets.error());
   for (const std::string& backupSet : *backupSets) {
-    if (!BackupSetPaths::isBackupSetUUID(backupSet)) continue;  // one that is being deleted
-    // The index of one that a job is changing must stay.
+    if (!BackupSetPaths::isBackupSetUUID(backupSet)) continue;  // the directory of a set that is being deleted
+    // The index of a set that a job is changing must stay.
     const auto lease = TRY(waitForBackupSet(server, storageLocationDbId, backupSet, std::chrono::seconds(0)));
     TRY(BackupSetDB::clearCache(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSet),
                                 opened.location.providerType));

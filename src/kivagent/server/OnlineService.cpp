@@ -7,13 +7,13 @@
 namespace kiv {
 namespace {
 
-// As whom the service knows this computer.
+// What identifies this computer to the service.
 struct Account {
   std::string gcsCreds, computerSerial;
 };
 
 Result<Account> accountOf(KivServer& server, int64_t storageLocationDbId) {
-  TRY(server.services.url("online"));  // what else is missing then says less
+  TRY(server.services.url("online"));  // fails first, since this error says most
   Account account;
   account.gcsCreds = TRY(server.secrets.load(Secret::passwordForStorageLocationDbId(storageLocationDbId)));
   account.computerSerial = TRY(server.identity.serial());

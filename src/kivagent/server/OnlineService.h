@@ -6,14 +6,14 @@
 
 #include "kivagent/server/KivServer.h"
 
-// What the agent has to do with the maker's online service. Each of these waits for the service, at most until the
+// The agent's requests to the maker's online service. Each of these waits for the service, at most until the
 // agent ends. A deployment without the service gets an error of ServiceSettings, and nothing is sent.
 namespace kiv {
 
 // --- Support ---
 
 Result<> sendLogFile(KivServer& server, const std::optional<std::string>& emailAddress);
-// Those that wait, if the settings allow it. What can't be sent is kept for the next start.
+// Sends waiting crash reports, if the settings allow it. Those that can't be sent are kept for the next start.
 void sendCrashReports(KivServer& server);
 
 // --- Premium storage, in the name of its one storage location ---

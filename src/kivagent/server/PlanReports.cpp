@@ -69,7 +69,7 @@ Json summaryWithError(const char* version, const std::string& text) {
   return {{"backupSetVersion", version}, {"error", {{"message", text}}}};
 }
 
-// Nothing when it is no property list.
+// Returns nothing when the content is no property list.
 std::optional<Json> summaryOfComputerInfo(ByteView content) {
   const auto plist = PropertyList::parse(content);
   if (!plist || !plist->is_object()) return {};
@@ -120,7 +120,7 @@ class Survey {
     return TRY(std::move(contents));
   }
 
-  // Null when the bucket has nothing of it any more.
+  // Null when the bucket has no deleted configuration of the set.
   Json summaryOfDeletedBackupSet(const BackupSetPaths& paths) const {
     const auto items = slfs_.itemsByNameInDirectoryWithRelativePath(paths.directory(), opDelegate_, true);
     if (!items) return {};

@@ -7,10 +7,10 @@ namespace kiv {
 
 Json backupPlanJSONWithStoredSize(KivServer& server, const BackupPlan& plan);
 Json storedSizeJSONForBackupPlan(KivServer& server, const BackupPlan& plan);
-// By its schedule, which need not be saved yet.
+// The next start by the plan's schedule, which need not be saved yet.
 Result<Json> nextBackupTimeJSON(KivServer& server, const BackupPlan& plan);
 Result<Json> statsJSON(KivServer& server);
-// By the names of the sets' directories: what each backup set at the location is.
+// Describes each backup set at the location, by the name of its directory.
 Result<Json> backupSummariesByBackupSetUUID(KivServer& server, StorageLocation location);
 
 }  // namespace kiv

@@ -81,7 +81,8 @@ Result<> writeFiles(KivServer& server, const StorageLocationFS& slfs, const Back
   return {};
 }
 
-// The set gets its keys at once. A run makes none: where they are missing, new ones would not open what is stored.
+// The set gets its keys at once. A run makes keys only for a set that was never used: new keys would not open stored
+// data.
 Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::string& encryptionPassword) {
   if (plan.planUUID.empty()) plan.planUUID = stringWithRandomUUID();
   if (!BackupSetPaths::isBackupSetUUID(plan.planUUID))
@@ -146,7 +147,8 @@ Result<> takeFolderUUIDs(BackupPlan& plan) {
   return {};
 }
 
-// Checks the folders of a plan that a client sends, and what it says of their place. `stored` are those until now.
+// Checks the folders of a plan that a client sends, and corrects their places. `stored` are the plan's folders until
+// now.
 static Result<> takeFolders(KivServer& server, BackupPlan& plan,
                             const std::map<std::string, BackupFolderPlan>& stored) {
   const auto place = [](const BackupFolderPlan& folder) {
@@ -215,13 +217,14 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
   else
     complete.update(document);
-  // Whoever names a mail server or a rate wants it to be used. A new plan has the online service, and no limit.
+  // A client that names a mail server or a rate wants it to be used, but the defaults are the online service and no
+  // limit.
   for (const auto& [settings, given, implied] :
        {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled")})
     if (const Json* part = json::object(document, settings); part && part->contains(given) && !part->contains(implied))
       complete[settings].erase(implied);
   plan = BackupPlan::fromJSON(complete);
-  if (!plan.active)  // which would delete its keys
+  if (!plan.active)  // saving it would delete its keys
     return failure(R"(A plan can't be made inactive. {"scheduleJSON": {"type": "Manual"}} ends its backups.)");
   const std::string encryptionPassword = json::text(document, "encryptionPassword").value_or("");
   TRY(checkEncryption(server, plan, encryptionPassword));
@@ -242,7 +245,7 @@ Result<> deleteBackupPlan(KivServer& server, int64_t planDbId) {
   server.queue.runAndWait([&] { server.agent.stopBackup(plan); });
   plan.active = false;
   plan = TRY(server.plans.saveBackupPlan(plan));
-  // What stays on the disk now does no harm.
+  // Files that stay on the disk now do no harm.
   if (const auto cleared = clearCache(server, planDbId); !cleared)
     LOG_ERROR("error deleting cache data for backup plan {}: {}", plan.planUUID, cleared.error());
   if (const auto deleted = server.lasts.deleteForId(planDbId); !deleted) LOG_ERROR("{}", deleted.error());
@@ -312,7 +315,7 @@ Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::s
   if (plan.managed) return failure("The encryption password of this backup plan is set by the computer's group.");
   if (newPassword.empty()) return failure("missing encryptionPassword");
   const BackupSetPaths paths(plan.planUUID);
-  // Keeps out only another change of the password. Runs read the key set once, and may last for days.
+  // This lease keeps out only another change of the password. Runs read the key set once, and may last for days.
   const auto lease = server.locks.tryLease(plan.storageLocationDbId.value_or(0), paths.keySet());
   if (!lease) return failure("The encryption password is being changed already.");
 
@@ -324,7 +327,8 @@ Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::s
   TRY(server.secrets.saveKey(key, keySet.derivedEncryptionKey()));
   keySet.setDerivedEncryptionKeyUsingEncryptionPassword(newPassword);
   TRY(server.secrets.saveKey(nextKey, keySet.derivedEncryptionKey()));
-  // The next run would put the others, of earlier releases and of the management service, in force again.
+  // The plan's other secrets, from earlier releases and the management service, would take effect again in the next
+  // run.
   for (const auto& [secret, isKey] : secretsOfPlan(planDbId))
     if (secret.relativePath != key.relativePath && secret.relativePath != nextKey.relativePath)
       TRY(server.secrets.deleteExisting(secret));

@@ -5,18 +5,18 @@
 // What clients ask of plans and their runs. Any thread but the main queue.
 namespace kiv {
 
-// A new or changed plan as a client sends it, with "encryptionPassword" for a new encrypted one, whose key set is
-// written at once. Answers the saved plan.
+// Saves a new or changed plan as a client sends it. A new encrypted plan needs "encryptionPassword", and its key set is
+// written at once. Returns the saved plan.
 Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document);
-// What is stored stays; the plan's local state goes.
+// Deletes the plan and its local state. Its backups stay.
 Result<> deleteBackupPlan(KivServer& server, int64_t planDbId);
 
-// These return when the request is queued. What becomes of it shows in the activities.
+// These don't wait for the run. What becomes of it shows in the activities.
 Result<> startBackupPlan(KivServer& server, int64_t planDbId, RunRequest::Mode mode);
 Result<> stopBackupPlan(KivServer& server, int64_t planDbId);
 
 Result<Bytes> activityLog(KivServer& server, const std::string& activityUUID);
-// With a plan's e-mail settings, which need not be saved yet. The request has them as "emailReportJSON", or is them.
+// Uses a plan's e-mail settings, which need not be saved yet: the request itself, or its "emailReportJSON".
 Result<> sendTestEmail(KivServer& server, const Json& request);
 
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
@@ -25,10 +25,11 @@ Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to tr
 
 // --- For the files beside this one ---
 
-// Gives each folder of a plan that comes from outside its UUID, after which directories are named.
+// Gives each folder its UUID, in a plan that comes from outside. Since directories are named by these UUIDs, this
+// checks them.
 Result<> takeFolderUUIDs(BackupPlan& plan);
-// Makes one of macOS one of this computer: the directories that macOS excludes by default, such as "/home" and "/var",
-// are where others keep their files.
+// Turns a folder of a macOS plan into one of this computer. macOS excludes directories such as "/home" and "/var" by
+// default, in which other systems keep their users' files.
 void adaptMacFolder(BackupFolderPlan& folder);
 void tellClients(KivServer& server, const BackupPlan& plan);  // that it has changed
 Result<StorageLocationFS> openForWriting(KivServer& server, const BackupPlan& plan);

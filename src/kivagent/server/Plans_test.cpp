@@ -50,7 +50,7 @@ TEST_F(PlansTest, RefusedPlanLeavesNothing) {
   EXPECT_THAT(refused("planUUID", "../source"), HasSubstr("not the UUID"));
   EXPECT_THAT(refused("backupFolderPlansByUUID", {{"..", Json::object()}}), HasSubstr("not the UUID"));
   EXPECT_THAT(refused("storageLocationId", 1000), HasSubstr("not found"));
-  // Its key can't be stored.
+  // The plan's key can't be stored.
   std::filesystem::create_directories(server_->constants.applicationSupportDir +
                                       "/secrets/backupplanderivedencryptionkey/1/x");
   EXPECT_THAT(save(newPlan("password")), testing::Not(IsEmpty()));
@@ -127,14 +127,14 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   expected["backupFolderPlansByUUID"].erase(folder);
   expectAfter({{"backupFolderPlansByUUID", {{folder, nullptr}}}});
 
-  // Whoever names a mail server or a rate wants it to be used.
+  // A client that names a mail server or a rate wants it to be used.
   const Json settings{{"emailReportJSON", {{"hostname", "mail"}}}, {"transferRateJSON", {{"maxKBPS", 300}}}};
   expected.merge_patch(settings);
   expected["emailReportJSON"].erase("type");
   expected["transferRateJSON"].erase("enabled");
   expectAfter(settings);
 
-  // A whole document is without what is taken away.
+  // A whole document removes what it leaves out.
   for (const char* removed : {"preflightScript", "noBackupsAlertDays", "objectLockDays"}) expected.erase(removed);
   expectAfter({{"planUUID", expected["planUUID"]}, {"name", expected["name"]}});
 

@@ -17,7 +17,7 @@ class Search final {
   explicit Search(KivServer& server) : server_(server) {}
 
   Result<> start(const std::string& clientUUID, const std::string& searchText);
-  SearchJob::Results popResults(const std::string& clientUUID);  // none, and not complete, without a search
+  SearchJob::Results popResults(const std::string& clientUUID);  // without a search: none, and not complete
   void cancel(const std::string& clientUUID) { replace(clientUUID, nullptr); }
 
  private:
@@ -25,7 +25,7 @@ class Search final {
 
   KivServer& server_;
   std::mutex mutex_;  // guards jobs_
-  // Oldest first, with their clients. Some clients go without a word, so there are only a few.
+  // Oldest first, with their clients. Some clients never cancel their search, so only a few are kept.
   std::deque<std::pair<std::string, std::shared_ptr<SearchJob>>> jobs_;
 };
 

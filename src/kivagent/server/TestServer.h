@@ -40,7 +40,7 @@ class TestServer : public testing::Test, private KivServerDelegate {
     server_.reset();
   }
 
-  // Or the test ends with what went wrong.
+  // Returns the value, or ends the test with the error.
   template <class T>
   static T valueOf(Result<T> result) {
     if (!result) throw std::runtime_error(result.error().description());
@@ -95,7 +95,7 @@ class TestServer : public testing::Test, private KivServerDelegate {
   Activity waitForEnd(const std::string& activityUUID) {
     return waitForEnd([&](const Activity& activity) { return activity.uuid == activityUUID; });
   }
-  // Of an activity that was pushed after so many others.
+  // Waits for the end of such an activity. Ignores the pushes before `next`.
   Activity waitForEnd(const std::function<bool(const Activity&)>& isMeant, size_t next = 0) {
     std::unique_lock lock(mutex_);
     while (true) {

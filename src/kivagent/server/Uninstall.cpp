@@ -34,7 +34,7 @@ constexpr std::string_view kInstalledFiles[] = {"/usr/local/bin/KivAgent",
                                                 "/etc/systemd/user/kivmonitor.service",
                                                 "/etc/systemd/user/graphical-session.target.wants/kivmonitor.service"};
 
-// With all that is in it. Links are removed, never followed.
+// Removes a file, or a directory with all that is in it. Links are removed, never followed.
 Result<> remove(const std::string& path) {
   std::error_code error;
   std::filesystem::remove_all(path, error);
@@ -44,7 +44,7 @@ Result<> remove(const std::string& path) {
   return fail(std::move(failed));
 }
 
-// In a directory of a user, who can put a link in the place of any part of the path.
+// Removes an item in a user's home, where the user can put a link in the place of any part of the path.
 Result<> removeInHome(const std::string& home, std::string_view directory, std::string_view name) {
   Descriptor parent(::open(home.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   for (const auto part : std::views::split(directory, '/')) {
@@ -73,14 +73,14 @@ Result<> removeFromHomes(const std::string& root) {
   return result;
 }
 
-// The directory is for those of all programs.
+// Removes only this system's reports: the directory is for those of all programs.
 Result<> removeCrashReports(const std::string& root) {
   for (const auto& report : TRY(AgentCrashReport::allCrashReports(root))) TRY(remove(report.path()));
   ::rmdir(stringByDeletingLastPathComponent(AgentCrashReport::newPath(root)).c_str());  // if it is empty
   return {};
 }
 
-// What is still mounted stays, with the user's files in it.
+// A share that is still mounted stays, with the user's files in it.
 void removeMountPoints(const std::string& directory) {
   const auto names = contentsOfDirectory(directory);
   if (!names && names.error().isNotFound()) return;
@@ -97,7 +97,7 @@ void stopJobs(KivServer& server, bool agentEnds) {
     server.agent.stopAllJobs("uninstalling");
     if (agentEnds) server.stop();
   });
-  // What a job writes at its end would be left behind.
+  // Files that a job writes at its end would be left behind.
   const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(15);
   for (bool isIdle = false; !isIdle && std::chrono::steady_clock::now() < limit;) {
     server.queue.runAndWait([&] { isIdle = server.isIdle(); });
@@ -125,7 +125,7 @@ Result<> uninstall(KivServer& server, bool deleteConfigFiles, const std::functio
   for (const auto file : kInstalledFiles) removals.push_back(remove(fmt::format("{}{}", root, file)));
   removals.push_back(removeFromHomes(root));
   if (deleteConfigFiles) {
-    // Renamed first: nobody finds only a part of it, whatever happens.
+    // The directory is renamed first, so that nobody ever finds only a part of it.
     const std::string removed = constants.applicationSupportDir + ".deleteme." + stringWithRandomUUID();
     if (::rename(constants.applicationSupportDir.c_str(), removed.c_str()) == 0)
       removals.push_back(remove(removed));

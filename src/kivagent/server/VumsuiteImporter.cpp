@@ -140,7 +140,7 @@ Result<> convertVumsuite(KivServer& server) {
   const VumSecrets secrets(directory);
   const std::string accountPassword = TRY(secrets.accountPassword());
   const auto password = secrets.encryptionPassword();
-  // In place of a password that can't be read, another one would lock the user out.
+  // If the password can't be read, taking the account's password in its place would lock the user out.
   if (!password && !password.error().isNotFound()) return fail(password.error());
   const StorageLocation location = TRY(server.locations.kivPremiumStorageLocation());
 

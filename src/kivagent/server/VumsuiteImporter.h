@@ -4,7 +4,7 @@
 
 namespace kiv {
 
-// Makes a plan of the one that the maker's other product has on this computer. It backs up to the maker's storage
+// Makes a plan from the settings of the maker's other product on this computer. It backs up to the maker's storage
 // service, and its set opens with the other product's password. Refused when the set is there already.
 Result<> convertVumsuite(KivServer& server);
 

@@ -55,7 +55,7 @@ TEST_F(VumsuiteImporter, MakesAPlanThatRuns) {
   EXPECT_THAT(folder.wildcardExcludes,
               testing::ElementsAre("excluded 1", "*excluded 2*", "excluded 3*", "*excluded 4", "*excluded 5"));
 
-  location.providerType = "folder";  // a run needs the maker's service for the other type, even to look for it
+  location.providerType = "folder";  // with the other type, a run would need the maker's service
   valueOf(server_->locations.saveStorageLocation(location));
   folder.localMountPoint = "/";  // here, the folder is no volume of its own
   const Activity activity = backUp(valueOf(server_->plans.saveBackupPlan(plan)));
