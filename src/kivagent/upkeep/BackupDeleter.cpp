@@ -8,7 +8,7 @@
 namespace kiv {
 namespace {
 
-// What is gone already is as good as deleted.
+// An item that is gone already counts as deleted.
 Result<> unlessGone(Result<> result) {
   if (!result && result.error().isNotFound()) return {};
   return result;
@@ -55,7 +55,7 @@ Result<> BackupDeleter::removeFile(const StorageLocationFS& slfs, const std::str
   return {};
 }
 
-// Unless another set has data there, too.
+// Removes the directory, unless another set has data there, too.
 Result<> BackupDeleter::removeGlacierDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
   const std::string set = "/" + lastPathComponent(relativePath);
   for (const std::string& user : {set, set + "-glacier"})

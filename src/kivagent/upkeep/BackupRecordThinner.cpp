@@ -65,7 +65,7 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
   std::vector<const Record*> records;
   const auto paths =
       TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true));
-  // A missing one could still be read from the copy on this computer, and stand for others that are there.
+  // A missing record could still be read from the copy on this computer, and be kept in place of others that are there.
   const auto missing = TRY(environment_.index.relativePathsOfMissingBackupRecords());
   const std::unordered_set<std::string> missingPaths(missing.begin(), missing.end());
   for (const std::string& path : paths) {
@@ -74,7 +74,7 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
     if (known == records_.end()) {
       const auto read = readRecord(environment_.reader, path, opDelegate);
       if (!read && environment_.reader.isDamaged(path, opDelegate)) {
-        // It stays, in case that it can be mended, and the others are thinned without it.
+        // The damaged record stays, in case that it can be mended, and the others are thinned without it.
         environment_.writeLine(
             fmt::format("Retention: Unable to read backup record {}: {}", path, read.error().description()));
         continue;
@@ -95,13 +95,13 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
     environment_.writeLine(fmt::format("Retention: {}: {}", name.value_or(uuid), text));
   };
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
-  // Records of the future wait for their time: it may be the clock that is behind.
+  // Records with dates in the future wait for their time: the clock may be behind.
   const Date end =
       std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
   std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= end; });
   if (records.empty()) return {};
-  // Years without a backup may also be a clock that is ahead, and all older records would be out of every range. Within
-  // a day it may be set right.
+  // More than a year without a backup may also mean that the clock is ahead. All older records would be out of every
+  // range then, so this waits a day, in which the clock may be set right.
   const auto isAfterYears = [](const Record* record, const Record* before) {
     return record->created > now() - std::chrono::days(1) && record->created - before->created > std::chrono::days(400);
   };
@@ -126,13 +126,13 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
     for (size_t i = 0; i < candidates.size(); ++i)
       if (isKept[i]) kept.insert(candidates[i]);
   };
-  // A record that is incomplete, or has lost data, is thinned like others, but stands for none that has more.
+  // An incomplete record, or one that has lost data, is thinned like others, but no better record goes because of it.
   const auto isWhole = [&](const Record* record) { return wholePaths.contains(record->relativePath); };
   keepSomeOf([](const Record*) { return true; });
   keepSomeOf(isWhole);
   keepSomeOf([](const Record* record) { return record->isComplete; });
   keepSomeOf([&](const Record* record) { return record->isComplete && isWhole(record); });
-  // It may have the last good copy of a file that could not be read since.
+  // The newest record without errors may have the last good copy of a file that could not be read since.
   const auto newestGood = std::ranges::find_if(
       records, [&](const Record* record) { return record->isComplete && !record->hasErrors && isWhole(record); });
   if (newestGood != records.end()) kept.insert(*newestGood);

@@ -31,29 +31,29 @@ class BackupRecordThinner final {
     BackupSetCleaner::WriteLine writeLine;   // into the job's activity log
     RecordWasDeleted recordWasDeleted = {};  // may be absent
   };
-  // Folders that the plan doesn't have, or only keeps, are left alone.
+  // Folders that the plan doesn't have, or no longer backs up, are left alone.
   BackupRecordThinner(BackupPlan plan, std::vector<std::string> storedBackupFolderUUIDs, Environment environment)
       : plan_(std::move(plan)),
         folderUUIDs_(std::move(storedBackupFolderUUIDs)),
         environment_(std::move(environment)) {}
 
-  // As if it were then, which may be in the future. A folder that fails doesn't keep the others from being thinned; the
-  // first error is the answer.
+  // Thins the records as of that date, which may be in the future. When one folder fails, the others are thinned all
+  // the same; the first error is returned.
   Result<> thinBackupRecordsAsOf(Date date, OpDelegate* opDelegate);
   Result<> thinBackupRecords(OpDelegate* opDelegate) { return thinBackupRecordsAsOf(now(), opDelegate); }
 
-  // What rules for deleting records ask of one.
+  // What the rules for deleting records need to know of a record.
   struct Record {
     std::string relativePath;
     Date created;
     bool isComplete = false;
-    bool hasErrors = false;  // so that it may lack what could not be read
+    bool hasErrors = false;  // some files may be missing, as they could not be read
     bool archived = false;
     std::optional<Date> lockedUntil;
 
     bool mustStay() const { return archived || (lockedUntil && *lockedUntil > now()); }
   };
-  // Nothing when it is not at the storage location: deleted by another computer, or half deleted.
+  // Returns nothing when the record is not at the storage location: deleted by another computer, or half deleted.
   static Result<std::optional<Record>> readRecord(const BackupRecordReader& reader, const std::string& relativePath,
                                                   OpDelegate* opDelegate);
 
@@ -65,7 +65,7 @@ class BackupRecordThinner final {
   const std::vector<std::string> folderUUIDs_;
   const Environment environment_;
   std::unordered_map<std::string, Record> records_;  // all that were read, by path
-  bool deletedRecords_ = false;                      // and not yet what only they needed
+  bool deletedRecords_ = false;                      // but not yet the data that only they needed
 };
 
 }  // namespace kiv

@@ -16,8 +16,8 @@ struct OpenedBackupRecordThinner {
   std::unique_ptr<BackupRecordThinner> thinner;
 };
 
-// Opens all that thinning takes outside a run, from the plan alone. Whoever asks has the set for himself. Once per job:
-// the thinner may then be asked for as many dates as wanted.
+// Opens all that thinning takes outside a run, from the plan alone. The caller must have the set for itself, and calls
+// this once per job: the thinner can be used for any number of dates.
 namespace BackupRecordThinnerInitializer {
 Result<std::unique_ptr<OpenedBackupRecordThinner>> createBackupRecordThinner(
     const BackupPlan& plan, const StorageLocationFS& slfs, std::string_view storageLocationProviderType,

@@ -85,7 +85,7 @@ TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   EXPECT_EQ(records("B").size(), 1);
   EXPECT_EQ(packFiles(), packs - 2) << "their space is free";
 
-  // One that is damaged or gone doesn't count, but keeps nothing else from going.
+  // A record that is damaged or gone doesn't count, and the others are thinned without it.
   fs_->beforeRead = nullptr;
   lines_.clear();
   ASSERT_TRUE(thin());

@@ -17,7 +17,8 @@ StorageLocationFS BackupSetCopier::openLocalFolder(const std::string& path) cons
 
 Result<> BackupSetCopier::copy(const StorageLocationFS& from, const StorageLocationFS& to) {
   const BackupSetPaths paths(request_.backupSetUUID);
-  // New backup records may come meanwhile, whose data are not copied. Of those that are here, none may go.
+  // New backup records may come meanwhile; their data are not copied. The records that are here now must not be
+  // deleted.
   std::vector<std::pair<std::string, ItemsByName>> records;
   std::list<RecordsInUse::Use> uses;
   TRY(visitDirectories(from, paths.backupFolders(), [&](const std::string& directory, const ItemsByName& found) {

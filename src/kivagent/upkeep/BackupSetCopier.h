@@ -13,7 +13,7 @@ class BackupSetCopier : public BackupSetJob {
  protected:
   using BackupSetJob::BackupSetJob;
 
-  // The folder that holds the set, or will. It must exist.
+  // Opens the folder in which the set lies, or will lie. The folder must exist.
   StorageLocationFS openLocalFolder(const std::string& path) const;
   Result<> copy(const StorageLocationFS& from, const StorageLocationFS& to);
 

@@ -28,7 +28,7 @@ struct BackupSetJobServices {
   std::function<Result<>(const StorageLocation&, const std::string& planUUID)> deletePlanFromService = {};
 };
 
-// A job on a whole backup set. One that changes the set has it for itself: it waits until no other job does.
+// A job on a whole backup set. A job that changes the set has it for itself: it waits until no other job does.
 class BackupSetJob : public ManagedJob {
  public:
   void run() final;
@@ -43,13 +43,13 @@ class BackupSetJob : public ManagedJob {
     const char* name;                 // "Recovery"
     const char *doing, *preposition;  // "Recovering" a backup set "from" its location
     const char* done;                 // the last message: "Recovery complete"
-    const char* beforeError = "";     // in the log
+    const char* beforeError = "";     // before an error in the log
     bool countsAreTotals = false;     // nobody knows beforehand how much there is
   };
   BackupSetJob(const Kind& kind, BackupSetJobRequest request, const BackupSetJobServices& services);
 
   virtual Result<> work(const StorageLocationFS& slfs) = 0;
-  void errorOccurred(const Error& error);  // a stop is none
+  void errorOccurred(const Error& error);  // a stop is no error
 
   const Kind kind_;
   const BackupSetJobRequest request_;

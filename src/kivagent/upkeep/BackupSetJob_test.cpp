@@ -86,7 +86,7 @@ class BackupSetJobTest : public testing::Test, private StorageLocationStore {
                                return fail("Test", -1, "who is " + planUUID);
                              }});
   }
-  // Answers the descriptions of its errors.
+  // Runs the job, and returns the descriptions of its errors.
   template <class Job, class... First>
   std::vector<std::string> run(First... first) {
     const auto job = this->job<Job>(std::move(first)...);
@@ -139,7 +139,7 @@ TEST_F(BackupSetJobTest, DeletesWhatItCan) {
   EXPECT_THAT(location_.paths(), testing::Contains(at("blobpacks/00/a")));
   EXPECT_THAT(location_.paths(), testing::Not(testing::Contains(at("treepacks/00/c"))));
 
-  // While it looks like a set, it is one.
+  // Nothing else may go while the configuration is there, and makes the directory a set.
   location_.files[at("backupconfig.json")] = Bytes(10);
   location_.refused = at("backupconfig.json");
   const auto before = location_.paths();
@@ -214,8 +214,8 @@ TEST_F(BackupSetJobTest, GoesOnWithACopyThatBrokeOff) {
   EXPECT_EQ(host_.last.totalFiles, 2);
   EXPECT_FALSE(inUse_.containsAnyOf(1, uuid_));
 
-  // The record is one of a set that is being read, so nobody may delete either.
-  unreadable_ = at("blobpacks/00/b");  // which is there
+  // A download needs all records, so nobody may delete them meanwhile.
+  unreadable_ = at("blobpacks/00/b");  // it was copied before, and is not read again
   beforeRead_ = [&] { EXPECT_TRUE(inUse_.contains({1, uuid_, at(record)})); };
   EXPECT_THAT(run<BackupSetDownloader>(folder), IsEmpty());
   EXPECT_EQ(host_.last.countOfFiles, 5);

@@ -20,7 +20,7 @@ Result<> BackupSetUploader::work(const StorageLocationFS& slfs) {
   if (lastPathComponent(localBackupSetPath_) != request_.backupSetUUID)
     return fail(kind_.errorDomain, -1, fmt::format("{} is not the folder of this backup set", localBackupSetPath_));
   TRY(contentsOfDirectory(localBackupSetPath_));  // a missing folder would count as an empty one
-  // What this computer remembers is of another copy of the set.
+  // This computer's cache is about another copy of the set.
   TRY(CachedFile::removeCacheDirForStorageLocationDbId(request_.storageLocation.dbId.value_or(0),
                                                        request_.backupSetUUID));
   return copy(openLocalFolder(stringByDeletingLastPathComponent(localBackupSetPath_)), slfs);

@@ -26,13 +26,13 @@ Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
     if (!region_) return fail(errorDomain, -1, "unknown AWS region: " + regionName);
   }
   if (!canRemove) {
-    // And so it would go on to the last record.
+    // Otherwise one record after the other would be deleted, down to the last.
     environment_.writeLine("Not enforcing the budget: deleting backup records would free nothing now");
     if (TRY(used(Files::all)) <= limit()) return {};
     return fail(errorDomain, -1,
                 "The budget is exceeded, and can't be enforced while some backup records can't be read in full");
   }
-  // No record may go for what no record needs.
+  // Objects that no record needs go first, so that no record is deleted because of them.
   if (TRY(used(Files::all)) > limit()) TRY(deleteUnreferencedData(UnknownObjects::ofThisVersionGo, opDelegate));
   const double used = TRY(this->used(Files::needed));
   if (used <= limit())
@@ -53,7 +53,7 @@ Result<bool> BudgetEnforcer::deleteUnreferencedData(BackupSetCleaner::UnknownObj
 Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
   auto records = TRY(deletableRecords(opDelegate));
   while (used > limit()) {
-    // Once is enough, unless records or objects were refused.
+    // One pass is enough, unless records or objects could not be removed.
     const auto usedAfter = TRY(usedAfterDeleting(records, used, opDelegate));
     if (used <= limit()) break;
     const auto enough = std::ranges::find_if(usedAfter, [&](double amount) { return amount <= limit(); });
@@ -122,7 +122,7 @@ Result<std::vector<double>> BudgetEnforcer::usedAfterDeleting(const std::vector<
     const auto files = TRY(neededFiles.firstNeededBy(records[i].relativePath, opDelegate));
     for (const auto& file : files) usedAfter[i] += use(file.storageClass, file.length);
   }
-  // No record may go for what only missing ones need.
+  // No record may be deleted because of data that only missing records need.
   for (const std::string& path : missing) {
     const auto files = TRY(neededFiles.firstNeededBy(path, opDelegate));
     for (const auto& file : files) used -= use(file.storageClass, file.length);
@@ -137,7 +137,7 @@ bool BudgetEnforcer::isInUse(const std::string& relativePath) const {
 }
 
 Result<> BudgetEnforcer::deleteRecord(const Record& record, OpDelegate* opDelegate) {
-  if (isInUse(record.relativePath)) return {};  // since it was chosen
+  if (isInUse(record.relativePath)) return {};  // a restore has begun meanwhile
   TRY(shouldContinue(opDelegate));
   if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) return {};
   environment_.writeLine("Deleting backup record: " + localText(record.created));

@@ -12,14 +12,14 @@ namespace kiv {
 // Holds a backup set below the size or the monthly price that its plan allows: removes what nobody needs, and then
 // deletes backup records, the oldest first, until what the others need is small enough. Of each folder the newest
 // record stays, the newest complete one, and the newest without errors; so do archived and locked records, and those
-// that a restore reads. When these alone exceed the budget, all others stay, too: it would be in vain.
+// that a restore reads. When these alone exceed the budget, no record is deleted, as that would be in vain.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread, once.
 class BudgetEnforcer final {
  public:
   static constexpr std::string_view errorDomain = "BudgetEnforcerErrorDomain";
 
-  // Folders that the plan only keeps are left alone; those that it no longer has are not.
+  // Folders that the plan no longer backs up are left alone; those that it no longer has are not.
   BudgetEnforcer(BackupPlan plan, std::vector<std::string> storedBackupFolderUUIDs, StorageLocation storageLocation,
                  BackupRecordThinner::Environment environment)
       : plan_(std::move(plan)),
@@ -27,8 +27,8 @@ class BudgetEnforcer final {
         storageLocation_(std::move(storageLocation)),
         environment_(std::move(environment)) {}
 
-  // That nothing more may be deleted is no failure. A backup record that can't be read is one, and then all stay. So is
-  // a budget that is exceeded while clean-up has to wait.
+  // Succeeds also when nothing more may be deleted. Fails when a backup record can't be read, and then deletes none, or
+  // when the budget is exceeded while clean-up has to wait.
   Result<> enforceBudget(OpDelegate* opDelegate);
 
  private:
@@ -40,14 +40,14 @@ class BudgetEnforcer final {
   Result<bool> deleteUnreferencedData(BackupSetCleaner::UnknownObjects unknownObjects, OpDelegate* opDelegate);
   Result<> deleteRecords(double used, OpDelegate* opDelegate);
   Result<std::vector<Record>> deletableRecords(OpDelegate* opDelegate);  // oldest first
-  // What would still be used without the first of them, without the first two, and so on. First takes off what only
-  // missing records need.
+  // Returns how much would still be used without the first of the records, without the first two, and so on. First
+  // subtracts from `used` what only missing records need.
   Result<std::vector<double>> usedAfterDeleting(const std::vector<Record>& records, double& used,
                                                 OpDelegate* opDelegate);
   bool isInUse(const std::string& relativePath) const;  // by a restore
   Result<> deleteRecord(const Record& record, OpDelegate* opDelegate);
 
-  // All these are bytes, or dollars a month when there is a region.
+  // The amounts below are bytes, or dollars a month when there is a region.
   double limit() const { return region_ ? *plan_.budgetDollars : *plan_.budgetGB * 1e9; }
   double use(const std::string& storageClass, uint64_t bytes) const;
   enum class Files { all, needed };

@@ -22,7 +22,7 @@ class BudgetEnforcerTest : public TestRecords {
     lines_.clear();
     return BudgetEnforcer(plan_, {"A", "B", "unknown"}, location_, environment()).enforceBudget(nullptr);
   }
-  // The data of that many records, all of which are about as large.
+  // Sets the budget to the data of that many records, all of which are about as large.
   void leaveRoomFor(double recordCount) {
     const auto stored = static_cast<double>(db_->totalStoredBytes().value());
     plan_.budgetGB = stored / static_cast<double>(packFiles()) * recordCount / 1e9;
@@ -112,7 +112,7 @@ TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {
   EXPECT_THAT(records("A"), SizeIs(3));
 }
 
-// As when a run was killed, and the index was lost with what it knew of the run.
+// Such packs are there when a run was killed, and then the index was lost.
 TEST_F(BudgetEnforcerTest, DeletesNoRecordForWhatNoRecordNeeds) {
   for (int i = 1; i < 4; ++i) putRecord("A", days(i));
   leaveRoomFor(3.5);

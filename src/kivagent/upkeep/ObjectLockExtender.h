@@ -25,17 +25,17 @@ class ObjectLockExtender final {
     std::optional<std::string> latestCompleteBackupRecord;  // relative path
   };
 
-  // The plan has objectLockDays. The count goes up while this works, for whoever shows it.
+  // The plan must have objectLockDays. `extendedCount` goes up while this works, for whoever shows the progress.
   ObjectLockExtender(BackupSetDB& index, const BackupPlan& plan, const StorageLocationFS& slfs,
                      std::atomic<uint64_t>& extendedCount, OpDelegate* opDelegate);
 
-  // What could not be renewed, while others could. The next run tries again.
+  // Objects whose locks could not be renewed, while others could. The next run tries again.
   struct Failures {
     uint64_t count = 0;
     bool anyIsMissing = false;  // from the storage location: the index is wrong, and data are lost
     std::optional<Error> first;
   };
-  // Ends only when nothing can be locked any more.
+  // Goes on after single failures, and fails only when nothing can be locked any more.
   Result<Failures> extendObjectLocks(const std::vector<Folder>& folders);
 
  private:

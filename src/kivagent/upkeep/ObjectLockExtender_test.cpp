@@ -46,7 +46,7 @@ class ObjectLockExtenderTest : public TestIndex {
     EXPECT_TRUE(writer_.putBackupRecord(record, {}));
     return record.relativePath();
   }
-  // What is locked by one run; its days count from `now()`.
+  // Returns the paths that one run locks, each for 37 days from now.
   Result<std::vector<std::string>> extend(const std::string& record) {
     fs_->locks.clear();
     std::atomic<uint64_t> count = 0;
@@ -94,7 +94,7 @@ TEST_F(ObjectLockExtenderTest, RenewsWhatTheLatestRecordsNeed) {
 
   fs_->refused = "all";
   EXPECT_FALSE(extend(record));
-  // One that can't be locked doesn't hold up the others, and the next run tries again.
+  // An object that can't be locked doesn't hold up the others, and the next run tries again.
   for (const int64_t code : {-1, -2}) {
     execute("UPDATE pack_files SET locked_until = NULL");
     execute("UPDATE unpacked_blobs SET locked_until = NULL");

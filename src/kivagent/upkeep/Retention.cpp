@@ -53,8 +53,8 @@ std::vector<bool> Retention::keep(std::span<const sys_seconds> newestFirst, sys_
     if (unit.count < 1) continue;
     const sys_seconds end = start;
     for (int64_t i = 0; i < unit.count && start > oldest; ++i) start = unit.startOf(start - seconds(1), utcOffset);
-    // Also where the smaller units count: the newest record of a week that ends in another month doesn't stand for the
-    // month in which that week began.
+    // This includes the range of the smaller units: the newest record of a week that ends in another month doesn't
+    // stand for the month in which that week began.
     size_t found = 0;
     for (size_t i = 1; i < kept.size() && newestFirst[i] >= start; ++i) {
       const sys_seconds record = newestFirst[i], next = newestFirst[i - 1];

@@ -15,7 +15,7 @@ class TestRecords : public TestLocation, public TestIndex {
       plan_.backupFolderPlansByUUID[uuid] = {.backupFolderUUID = uuid, .name = uuid, .blobStorageClass = "STANDARD"};
   }
 
-  // With a file that nobody else has.
+  // Puts a record with a file that no other record has.
   std::string putRecord(const std::string& folder, std::chrono::nanoseconds age, BackupRecord record = {}) {
     const auto text = fmt::format("{} {}", folder, age.count());
     const auto file = writer_.putBlob(bytesOf(text), "file", folder, buffers_, {}).value();
