@@ -11,7 +11,7 @@ namespace kiv {
 namespace {
 
 const std::string kAsidePrefix = ".kivold-";
-// In units of the first pause, which is a second.
+// Pauses between attempts, in units of the first pause, which is a second.
 constexpr int kLongestPause = 60, kAllPauses = 600, kAllPausesIfAwaited = 10;
 
 std::string asidePath(const std::string& path) {
@@ -61,7 +61,7 @@ std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::perform(std::string_view
   }
 }
 
-// For what fails when there is no object.
+// For steps that fail when the object is missing: it may have been moved aside, and is put back then.
 template <class Step>
 std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::lookUp(std::string_view name, const std::string& path,
                                                                OpDelegate* opDelegate, Step step) {
@@ -81,7 +81,7 @@ Result<ItemsByName> SFTPItemFS::itemsByNameInDirectory(const std::string& path, 
   auto items = TRY(perform("itemsByName", path, opDelegate,
                            [&](SFTPServerImpl& server) { return server.itemsByNameInDirectory(path); }));
   if (!items.empty()) wasFound(path);
-  // What was moved aside is listed as what it is put back as.
+  // Files that were moved aside are listed under their own names.
   for (auto aside = items.lower_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
     Item item = std::move(aside->second);
     aside = items.erase(aside);
@@ -128,7 +128,8 @@ Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std:
       TRY(makeDirectory(server, tempDirectory_));
       written = server.createFile(contents, temporary, dtd, syncs_);
     }
-    // Once a server has synced a file, it is the line that broke.
+    // Some servers end the connection when they are asked to sync. If this server has synced a file before, the line
+    // broke.
     if (server.hasEndedAtSync() && !hasWritten_) syncs_ = false;
     TRY(written);
     hasWritten_ = true;
@@ -140,7 +141,7 @@ Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std:
     return {};
   };
   auto stored = storeThrough();
-  // What stays behind on a broken line, the next run removes.
+  // When the line is broken, the temporary file stays, and the next run removes it.
   if (!stored && !stored.error().isTransientError()) (void)server.removeFileAtPath(temporary);
   return stored;
 }
@@ -149,7 +150,7 @@ void SFTPItemFS::wasFound(const std::string& path) {
   if (slashed(path).starts_with(slashed(directory_))) hadDirectory_ = true;
 }
 
-// In the place of one that was moved away, new objects would be without all that were stored before.
+// When the location's folder was moved away, no new one may take its place, since it would lack all older objects.
 Result<> SFTPItemFS::makeDirectory(SFTPServerImpl& server, const std::string& path) {
   if (hadDirectory_) {
     const auto found = server.itemAtPath(directory_);
@@ -187,7 +188,7 @@ Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& te
 Result<> SFTPItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
                                       OpDelegate* opDelegate) {
   return perform("removeFileAtPath", path, opDelegate, [&](SFTPServerImpl& server) -> Result<> {
-    TRY(server.removeFileAtPath(asidePath(path)));  // or it would be taken for the object
+    TRY(server.removeFileAtPath(asidePath(path)));  // otherwise it would be put back
     return server.removeFileAtPath(path);
   });
 }

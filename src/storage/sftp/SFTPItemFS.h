@@ -15,13 +15,13 @@ namespace kiv {
 // Objects on an SFTP server, by absolute path. Each operation has a connection of its own, and while the op delegate
 // agrees it is tried again when the line fails, for up to ten minutes.
 //
-// A new object is written in the temporary directory and moved into place. Most servers replace no file in doing so:
-// then the old one is moved aside first, within its directory, and removed at last. If that is cut off, who finds the
-// object missing next puts the old one back.
+// A new object is written in the temporary directory and moved into place. Most servers refuse to replace a file by
+// that. Then the old file is moved aside first, within its directory, and removed at last. If that is interrupted,
+// whoever finds the object missing next puts the old file back.
 class SFTPItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "SFTPItemFSErrorDomain";
-  static constexpr int64_t kNotMounted = -35;  // ends a run, as at a disk
+  static constexpr int64_t kNotMounted = -35;  // ends a run, as when a disk is not mounted
 
   SFTPItemFS(SFTPServerFactory& servers, SFTPLogin login, std::string tempDirectory,
              std::chrono::milliseconds retryPause = std::chrono::seconds(1))
@@ -63,7 +63,7 @@ class SFTPItemFS final : public ItemFS {
   std::atomic<bool> hadDirectory_ = false;
   std::atomic<bool> syncs_ = true, hasWritten_ = false;
   const std::chrono::milliseconds pause_;
-  // One of them is held while a file is put in its place, so that others find the old one or the new one.
+  // A file's mutex is held while the file is put in its place, so that others find the old one or the new one.
   std::array<std::mutex, 64> placing_;
 };
 

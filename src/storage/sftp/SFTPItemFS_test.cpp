@@ -19,7 +19,7 @@ using std::chrono::milliseconds;
 class SFTPPlace final : public ItemFSPlace {
  public:
   std::unique_ptr<ItemFS> open() override {
-    // Each has its own connections: a forked process must not use those of its parent.
+    // Each ItemFS has its own connections: a forked process must not use those of its parent.
     return std::make_unique<SFTPItemFS>(pools_.emplace_back(), server_.login(), path() + "/temp");
   }
   std::string path() const override { return server_.files() + "/location"; }

@@ -14,7 +14,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerFactory::acquireSFTPServer(con
   for (;;) {
     std::unique_ptr<SFTPServerImpl> server;
     {
-      // The last one released, so that those no longer needed grow old.
+      // Takes the connection that was released last, so that those no longer needed expire.
       const std::lock_guard lock(mutex_);
       const auto found = std::find_if(pool_.rbegin(), pool_.rend(),
                                       [&](const IdleServer& idle) { return idle.server->login() == login; });

@@ -10,14 +10,14 @@
 
 namespace kiv {
 
-// Keeps connections that nobody uses for a while, since a login takes many round trips. The agent makes one and lends
-// it; any thread may use it.
+// Keeps unused connections open for a while, since a login takes many round trips. The agent makes one and lends it;
+// any thread may use it.
 class SFTPServerFactory final {
  public:
   explicit SFTPServerFactory(std::chrono::milliseconds timeout = SFTPServerImpl::kTimeout,
                              std::chrono::milliseconds maxIdleTime = std::chrono::seconds(10));
 
-  // A connection of the caller's own. Who has no more use for it releases it; a broken one is just deleted.
+  // Gives the caller a connection of its own, to be released after use. A broken connection is just deleted.
   Result<std::unique_ptr<SFTPServerImpl>> acquireSFTPServer(const SFTPLogin& login, OpDelegate* opDelegate = nullptr);
   void releaseSFTPServer(std::unique_ptr<SFTPServerImpl> server);
 

@@ -75,7 +75,7 @@ Result<Item> itemWithAttributes(std::string name, const LIBSSH2_SFTP_ATTRIBUTES&
               .fileLastModified = dateFromTimespec({static_cast<int64_t>(attributes.mtime), 0})};
 }
 
-// What a server must allow besides, when the library found nothing in common with it.
+// Says what the server must allow, too, when the library found nothing in common with it.
 std::string_view adviceForServer(LIBSSH2_SESSION* session) {
   const auto isAgreed = [&](int method) { return ::libssh2_session_methods(session, method) != nullptr; };
   if (!isAgreed(LIBSSH2_METHOD_HOSTKEY))
@@ -87,7 +87,7 @@ std::string_view adviceForServer(LIBSSH2_SESSION* session) {
   return "";
 }
 
-// The one answer to the one question of a server that asks for the password in its own words.
+// Answers a server that asks for the password in its own words, and nothing else.
 void answerWithPassword(const char*, int, const char*, int, int count, const LIBSSH2_USERAUTH_KBDINT_PROMPT*,
                         LIBSSH2_USERAUTH_KBDINT_RESPONSE* responses, void** login) {
   if (count != 1) return;
@@ -114,8 +114,8 @@ std::invoke_result_t<Call> SFTPServerImpl::finish(Call call) {
   }
 }
 
-// False when the server was silent for too long, or the op delegate wants no more. Then the connection has ended: the
-// library is in the middle of something.
+// False when the server was silent for too long, or the op delegate wants no more. That ends the connection, since the
+// library is in the middle of a request.
 bool SFTPServerImpl::wait(Clock::time_point since) {
   const int directions = session_ ? ::libssh2_session_block_directions(session_) : LIBSSH2_SESSION_BLOCK_OUTBOUND;
   // With half a packet left to send, the library reads nothing: answers that have arrived must not end the wait.
@@ -161,7 +161,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
 }
 
 SFTPServerImpl::~SFTPServerImpl() {
-  // Otherwise the library waits for the server's farewell.
+  // Otherwise the library waits for the server's answer to the end of the session.
   if (socket_) ::shutdown(socket_.get(), SHUT_RDWR);
   if (session_) ::libssh2_session_set_blocking(session_, 1);
   if (sftp_) {
@@ -178,7 +178,7 @@ bool SFTPServerImpl::isOpen() const {
 
 Result<> SFTPServerImpl::openSocket() {
   const std::string& host = login_.hostname;
-  // The name becomes that of a file.
+  // The host name becomes that of a file.
   if (host.empty() || host == "." || host == ".." || host.contains('/') || host.contains('\0'))
     return fail(errorDomain, -1, fmt::format("invalid host name: {:?}", host));
 
@@ -285,8 +285,8 @@ Error SFTPServerImpl::lastError(std::string_view step) {
         .with("libssh2SessionError", session)
         .with("libssh2SFTPError", static_cast<int64_t>(status));
   }
-  // Some of the library's numbers for a broken line say something else everywhere else, as that an object is missing or
-  // that a job was told to stop.
+  // Some of the library's numbers for a broken line mean something else to callers, such as that an object is missing
+  // or that a job was told to stop.
   constexpr int64_t kTaken[] = {LIBSSH2_ERROR_BANNER_RECV, code::kStopped,       code::kRefused,
                                 code::kArchived,           code::kWrongPassword, code::kDamaged};
   Error error = Error(errorDomain, std::ranges::count(kTaken, session) ? -1 : session,
@@ -296,7 +296,7 @@ Error SFTPServerImpl::lastError(std::string_view step) {
   if (session != LIBSSH2_ERROR_KEX_FAILURE && !error.isTransientError() && !isOpen())
     error = Error(errorDomain, LIBSSH2_ERROR_SOCKET_DISCONNECT, error.description())
                 .with("libssh2SessionError", LIBSSH2_ERROR_SOCKET_DISCONNECT);
-  // What follows, the closing of handles for one, would wait for the server again.
+  // Later calls, such as closing a handle, would wait for the server again.
   if (error.isTransientError()) ::shutdown(socket_.get(), SHUT_RDWR);
   return error;
 }
@@ -325,14 +325,14 @@ Result<std::string> SFTPServerImpl::realPathForPath(const std::string& path) {
   return real;
 }
 
-// Missing is -2.
+// Fails with -2 when there is nothing at the path.
 Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::string& path, int statType) {
   LIBSSH2_SFTP_ATTRIBUTES attributes{};
   if (finish([&] { return ::libssh2_sftp_stat_ex(sftp_, path.c_str(), length(path), statType, &attributes); }) == 0)
     return attributes;
   const Error error = lastError(fmt::format("sftp lstat({})", path));
   if (error.code() != LIBSSH2_FX_NO_SUCH_FILE && error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
-  // Some servers refuse what doesn't exist. All refuse what lies in a closed directory.
+  // Some servers answer so for what doesn't exist. All do for what lies in a directory that is closed to this user.
   const std::string above = stringByDeletingLastPathComponent(path);
   if (error.code() == LIBSSH2_FX_PERMISSION_DENIED && !open(above, 0, LIBSSH2_SFTP_OPENDIR)) {
     const auto directory = above == path ? fail(error) : attributesAtPath(above, LIBSSH2_SFTP_STAT);
@@ -351,7 +351,7 @@ Result<ItemsByName> SFTPServerImpl::itemsByNameInDirectory(const std::string& pa
     const Error error = lastError(fmt::format("sftp opendir({})", path));
     if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return ItemsByName();
     if (error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
-    // Some servers say so of what doesn't exist.
+    // Some servers answer so for a directory that doesn't exist.
     const auto attributes = attributesAtPath(path, LIBSSH2_SFTP_STAT);
     if (!attributes && attributes.error().isNotFound()) return ItemsByName();
     return fail(error);
@@ -402,7 +402,7 @@ Result<SFTPServerImpl::Handle> SFTPServerImpl::openForReading(const std::string&
   if (file) return file;
   const Error error = lastError(fmt::format("sftp open({}) for reading", path));
   if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return fail(errorDomain, -2, path + " not found");
-  // Some servers say these of what doesn't exist.
+  // Some servers give one of these errors for a file that doesn't exist.
   if (error.code() == LIBSSH2_FX_PERMISSION_DENIED || error.code() == LIBSSH2_FX_FAILURE)
     TRY(attributesAtPath(path, LIBSSH2_SFTP_STAT));
   return fail(error);
@@ -439,7 +439,7 @@ Result<> SFTPServerImpl::read(const Handle& file, const std::string& path, uint6
   ::libssh2_sftp_seek64(file.get(), location);
   for (size_t done = 0; done < into.size();) {
     const size_t rest = into.size() - done;
-    const size_t room = std::min((rest + 3) / 4, kReadSize);  // or it would ask for much more than is wanted
+    const size_t room = std::min((rest + 3) / 4, kReadSize);  // with more, it would ask for much more than is wanted
     const ssize_t count =
         finish([&] { return ::libssh2_sftp_read(file.get(), reinterpret_cast<char*>(into.data() + done), room); });
     if (count < 0) return fail(lastError(fmt::format("sftp read({})", path)));
@@ -459,7 +459,7 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
   const size_t pieceSize = throttle.bytesPerSecond() ? throttle.bytesPerSecond() / 10 : kWriteSize;
   while (!contents.empty()) {
     const ByteView piece = contents.first(std::min(contents.size(), pieceSize));
-    // Some of what was not yet accepted is on its way already: the next call must go on right after the accepted bytes.
+    // The library may have sent more than it reports: the next call must go on right after the reported bytes.
     const ssize_t count = finish(
         [&] { return ::libssh2_sftp_write(file.get(), reinterpret_cast<const char*>(piece.data()), piece.size()); });
     if (count < 0) return fail(lastError(fmt::format("sftp write({})", path)));

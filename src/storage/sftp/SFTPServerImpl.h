@@ -38,8 +38,8 @@ class SFTPServerImpl final {
   // To be called once, by main, before the first connection.
   static Result<> initializeLibrary();
 
-  // Waits for the server no longer than the time-out, here and in each request. With updateFingerprint, whatever key
-  // the server has is the right one from now on.
+  // Waits for the server no longer than the time-out, here and in each request. With updateFingerprint, the server's
+  // present key is stored as the right one.
   static Result<std::unique_ptr<SFTPServerImpl>> connect(SFTPLogin login, bool updateFingerprint = false,
                                                          std::chrono::milliseconds timeout = kTimeout,
                                                          OpDelegate* opDelegate = nullptr);
@@ -47,22 +47,22 @@ class SFTPServerImpl final {
 
   const SFTPLogin& login() const { return login_; }
   bool isOpen() const;  // as far as this side knows
-  // Asked while the server is silent, until there is another one. If it refuses to go on, the connection ends.
+  // The op delegate is asked while the server is silent. If it refuses to go on, the connection ends.
   void setOpDelegate(OpDelegate* opDelegate) { opDelegate_ = opDelegate; }
 
   // The server's absolute form of a path.
   Result<std::string> realPathForPath(const std::string& path);
-  // A missing directory is empty. A link to a directory counts as one.
+  // Lists nothing for a missing directory. A link to a directory counts as one.
   Result<ItemsByName> itemsByNameInDirectory(const std::string& path);
   Result<Item> itemAtPath(const std::string& path);   // doesn't follow links; -2 when there is nothing
-  Result<> createDirectory(const std::string& path);  // with all that are missing above it
+  Result<> createDirectory(const std::string& path);  // with all missing directories above it
 
   Result<Bytes> contentsOfFileAtPath(const std::string& path);
-  // Without a range, the whole file. It must fit into the buffer; answers its length.
+  // Without a range, reads the whole file. The bytes must fit into the buffer; returns their number.
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer);
-  // In a directory that exists. After an error, part of the file may be there.
+  // The directory must exist. After an error, part of the file may be there.
   Result<> createFile(ByteView contents, const std::string& path, DataTransferDelegate* dtd, bool syncs = true);
-  // The line broke when the server was asked to sync a file. Some end the connection, since they know no such request.
+  // True if the line broke when the server was asked to sync a file. Some servers don't know that request, and hang up.
   bool hasEndedAtSync() const { return hasEndedAtSync_; }
   Result<> renameItemAtPath(const std::string& path, const std::string& toPath);  // many servers replace no file
   // Removing what is missing succeeds. A directory must be empty.

@@ -115,7 +115,7 @@ TEST(SFTPServerImpl, SaysWhyItCantConnect) {
   EXPECT_TRUE(noSSH.error().isTransientError()) << noSSH.error().description();
 }
 
-// Wherever that is, trying again may help.
+// Wherever the line breaks, trying again may help.
 TEST(SFTPServerImpl, ALineThatBreaksDuringTheLoginIsNoRefusal) {
   for (const bool usesPassword : {false, true}) {
     TestSFTPServer server;

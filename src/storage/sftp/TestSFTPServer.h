@@ -29,8 +29,8 @@ namespace kiv {
 // OpenSSH's own server on a loopback address, behind a line that can be slow, stall and break. It runs one sshd for
 // each connection, which ends with it.
 //
-// For root, the server knows another user with a password: in a view of /etc of its own, so that the machine's stays as
-// it is. Elsewhere, one logs in with a key as whoever runs the tests.
+// When root runs the tests, the server knows a user with a password. It has a view of /etc of its own for that, so that
+// the machine's files stay as they are. Otherwise, tests log in with a key as the user who runs them.
 class TestSFTPServer final {
  public:
   static constexpr const char* kPassword = "geheim";
