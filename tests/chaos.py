@@ -1,7 +1,7 @@
 #!/usr/bin/python3
-"""Lets go wrong what can, and sees that no backup is lost:  chaos.py BUILD-DIRECTORY [SECONDS [SEED [PROVIDER]]]
+"""Makes things go wrong, and checks that no backup is lost:  chaos.py BUILD-DIRECTORY [SECONDS [SEED [PROVIDER]]]
 
-Or lives an ordinary life, and sees that a backup holds what was there and that old ones stay:
+Or lives an ordinary life, and checks that a backup holds what was there and that old ones stay:
   chaos.py BUILD-DIRECTORY SECONDS SEED Ordinary [WHAT SHALL NOT HAPPEN...]    such as change_disks
 
 One agent backs a folder up twice, plain and encrypted: to a disk, to an SFTP server, or to a provider of clouds.py.
@@ -39,11 +39,11 @@ from backupset import BackupSet, Checker
 DISK_SIZE = 2_000_000_000  # with less than half of it free, no backup begins
 CLOCK_MOVES = 4096
 CLOCK = ""  # the library that moves the agent's clock
-LEFT_OUT = ()  # names of what doesn't happen
+LEFT_OUT = ()  # names of things that must not happen
 
 
 def write_asynchronously(descriptor, data, offset):
-    """As databases and virtual machines do. The kernel tells nobody of it."""
+    """Writes as databases and virtual machines do. The kernel tells no watcher of such changes."""
     setup, destroy, submit, get_events = {"aarch64": (0, 1, 2, 4)}.get(platform.machine(), (206, 207, 209, 208))
     call = ctypes.CDLL(None, use_errno=True).syscall
     context, buffer, event = ctypes.c_ulong(), ctypes.create_string_buffer(data, len(data)), ctypes.create_string_buffer(32)
@@ -72,7 +72,7 @@ class Chaos(agent.AgentTest):
         self.ports = agent.free_port(), agent.free_port()
         self.source = self.directory / "source"
         self.disks = [self.directory / "root", self.directory / "disk"]
-        for disk in *self.disks, self.source:  # where only this program makes changes that the agent is told of
+        for disk in *self.disks, self.source:  # disks of their own: the agent hears only of changes by this program
             disk.mkdir()
             if os.geteuid() == 0:
                 self.mount(disk)
@@ -104,7 +104,7 @@ class Chaos(agent.AgentTest):
         image.touch()
         os.truncate(image, DISK_SIZE)
         subprocess.run(["mkfs.ext4", "-q", "-m0", image], check=True)
-        # Some containers can't, and then no disk runs full.
+        # In some containers nothing can be mounted, and then no disk runs full.
         if subprocess.run(["mount", "-o", "loop", image, disk]).returncode == 0:
             self.addCleanup(subprocess.run, ["umount", disk], check=True)
 
@@ -132,7 +132,7 @@ class Chaos(agent.AgentTest):
                 self.note(thing.__name__)
                 try:
                     getattr(self, thing.__name__)()
-                except AgentError as error:  # it may refuse
+                except AgentError as error:  # the agent may refuse the request
                     self.note(error)
                 time.sleep(self.random.random() ** 3)
             self.check()
@@ -192,7 +192,7 @@ class Chaos(agent.AgentTest):
         self.copies.append((activity["uuid"], folder, plan["planUUID"], None, password))
 
     def edit_plan(self):
-        """Perhaps while it runs."""
+        """Changes a plan, perhaps while it runs."""
         number = self.random.randrange(len(self.plans))
         plan, password = self.plans[number]
         changes = {"keepDeletedFiles": [True, False], "useBuzhash": [True, False], "threadCount": [1, 4, 20],
@@ -206,7 +206,7 @@ class Chaos(agent.AgentTest):
         self.agent.delete(f"/api/v1/backups/{self.random.choice(self.plans)[0]['id']}")
 
     def find_plan(self, plan, password):
-        """As the agent knows it, perhaps from older files. Another one goes on where it was deleted."""
+        """Returns the plan as the agent knows it, perhaps from older files. If it was deleted, a new one takes its set."""
         def find():
             return next((each for each in self.agent.get("/api/v1/backups/all")
                          if each["active"] and each["planUUID"] == plan["planUUID"]), None)
@@ -234,14 +234,14 @@ class Chaos(agent.AgentTest):
             self.copy(place)
 
     def lose_store(self):
-        """Somebody renames it, or pulls a plug."""
+        """Somebody renames the store for a moment, or pulls a plug."""
         self.store.rename(f"{self.store}.lost")
         time.sleep(self.random.random())
         os.rename(f"{self.store}.lost", self.store)
 
     def end_agent(self):
         status = self.end(self.random.choice([signal.SIGKILL, signal.SIGTERM]))
-        # 1: it could not begin, as on a full disk. With any other it has crashed, or a sanitizer found something.
+        # 1 says that the agent could not begin, as on a full disk. Any other status is a crash, or a sanitizer's finding.
         self.assertIn(status, (0, 1, -signal.SIGKILL))
 
     def restart(self):
@@ -259,7 +259,7 @@ class Chaos(agent.AgentTest):
         self.start()
 
     def swap(self):
-        """A copy takes the place, and what was there is the copy."""
+        """Exchanges a place with its older copy."""
         place = self.random.choice(self.places)
         self.note(place)
         self.end_agent()
@@ -285,7 +285,7 @@ class Chaos(agent.AgentTest):
         self.start()
 
     def damage_index(self):
-        """Some of its pages are gone, perhaps while it is in use."""
+        """Destroys some pages of the index, perhaps while it is in use."""
         is_in_use = self.random.random() < 0.5
         if not is_in_use:
             self.end_agent()
@@ -319,7 +319,7 @@ class Chaos(agent.AgentTest):
             (disk / "filler").unlink(missing_ok=True)
 
     def look(self, ended):
-        """What a client does that shows the sets."""
+        """Makes the requests of a client that shows the sets."""
         while not ended.wait(0.1):
             for plan, password in self.plans:
                 about = {"storageLocationId": plan["storageLocationId"], "planUUID": plan["planUUID"]}
@@ -350,11 +350,11 @@ class Chaos(agent.AgentTest):
 
     @staticmethod
     def differences(backup_set, node, folder):
-        """But for whole seconds, which are of the agent's clock."""
+        """Leaves out whole seconds of changed times, which come from the agent's clock."""
         return [each for each in backup_set.compare(node, str(folder)) if "modificationTime_sec" not in each]
 
     def check_copies(self):
-        """Of restores and downloads. Answers how many were made without an error."""
+        """Checks what restores and downloads have made. Returns how many ended without an error."""
         ended = {each["uuid"] for each in self.activities() if not each["errorCount"] and not each.get("aborted")}
         good = [copy for copy in self.copies if copy[0] in ended]
         passwords = {plan["planUUID"]: password for plan, password in self.plans}
@@ -363,7 +363,7 @@ class Chaos(agent.AgentTest):
                 self.assertEqual(Checker(BackupSet(f"{folder}/{set_uuid}", password)).problems, [])
             elif os.path.exists(f"{self.store}{path}"):
                 backup_set = BackupSet(self.store / set_uuid, passwords[set_uuid])
-                if node := backup_set.record(path).get("node"):  # those of version 5 are for earliersets.py
+                if node := backup_set.record(path).get("node"):  # earliersets.py checks records of version 5
                     self.assertEqual(self.differences(backup_set, node, folder), [])
         for _, folder, *_ in self.copies:
             shutil.rmtree(folder)
@@ -377,8 +377,8 @@ class Chaos(agent.AgentTest):
     def check(self):
         self.calm_down()
         try:
-            self.agent.get("/api/v1/resumeDate")  # is answered when all runs that were asked for have begun
-        except AgentError as error:  # it began on a full disk, and the service will start it again
+            self.agent.get("/api/v1/resumeDate")  # the answer comes when all requested runs have begun
+        except AgentError as error:  # the agent began on a full disk; its service would start it again
             self.note(error)
             self.restart()
         agent.wait_for(lambda: all("finishedTime" in each for each in self.activities()), "the end of all jobs")
@@ -386,7 +386,7 @@ class Chaos(agent.AgentTest):
         self.check_copies()
         self.plans = [(self.find_plan(plan, password), password) for plan, password in self.plans]
         for plan, password in self.plans:
-            if self.index_is_damaged:  # which a run may find out only on its way
+            if self.index_is_damaged:  # a run may find that out only on its way
                 self.back_up(plan, may_fail=True)
             self.fetch()
             own = self.store / plan["planUUID"]
@@ -432,7 +432,7 @@ class Chaos(agent.AgentTest):
         return path != other and path not in other.parents and other not in path.parents
 
     def write(self, path, _):
-        """Few contents, so that some come back after they were removed from the location."""
+        """There are few contents, so that some come back after they were removed from the location."""
         self.make_room(path)
         content = random.Random(self.random.randrange(100))
         path.write_bytes(content.randbytes(content.choice(self.sizes)))
@@ -452,7 +452,7 @@ class Chaos(agent.AgentTest):
         self.make_room(path)
 
     def change_linked(self, _, other):
-        """Through one of its names, which is gone at once."""
+        """Changes a file through one of its names, which is then replaced or removed at once."""
         linked = [each for each in sorted(self.source.rglob("*")) if each.is_file() and each.lstat().st_nlink > 1]
         if linked:
             path = self.random.choice(linked)
@@ -460,7 +460,7 @@ class Chaos(agent.AgentTest):
             self.random.choice([Chaos.write, Chaos.remove, Chaos.rename])(self, path, other)
 
     def hold(self, *_):
-        """Stays open, whatever becomes of its name."""
+        """Keeps a file open, whatever becomes of its name."""
         if path := self.some_file():
             file = open(path, "r+b", buffering=0)
             self.held.append((file, mmap.mmap(file.fileno(), 0)))
@@ -494,7 +494,7 @@ class Chaos(agent.AgentTest):
         path.symlink_to(f"nowhere/{other.name}")
 
     def replace_by_alike(self, path, _):
-        """Another file of the same size and time."""
+        """Another file of the same size and time takes the place."""
         if path.is_file() and not path.is_symlink():
             new, status = self.source / "new", path.stat()
             new.write_bytes(self.random.randbytes(status.st_size))
@@ -503,7 +503,7 @@ class Chaos(agent.AgentTest):
 
 
 class InCloud:
-    """Before a provider's class and Chaos."""
+    """To be inherited before a provider's class and Chaos."""
 
     def setUp(self):
         super().setUp()
@@ -535,7 +535,7 @@ class SFTP(Chaos):
         """Connections break."""
         server = self.sftp_server.pid
         for session in pathlib.Path(f"/proc/{server}/task/{server}/children").read_text().split():
-            with contextlib.suppress(ProcessLookupError):  # it has just ended
+            with contextlib.suppress(ProcessLookupError):  # the session has just ended
                 os.kill(int(session), signal.SIGKILL)
 
 
@@ -550,7 +550,7 @@ class Earlier(Chaos):
         plan = {"planUUID": made.get("planUUID") or made["computerUUID"], "storageLocationId": location["id"]}
         # When the clock moves, the plan's own hourly run would take the place of one that is waited for.
         self.back_up(self.agent.put("/api/v1/backups", id=self.find_plan(plan, password)["id"], scheduleJSON={"type": "Manual"}))
-        return self.find_plan(plan, password)  # its folders are known now
+        return self.find_plan(plan, password)  # after this backup, the plan has its folders
 
 
 class Ordinary(Chaos):
@@ -567,7 +567,7 @@ class Ordinary(Chaos):
         time.tzset()
         self.devices = {}  # of the disks, by their places
         self.records = {}  # all complete ones that were ever seen, by the backup disk and their paths
-        self.whole = {}  # when last seen, by the backup disk: those that told of disks, and the whole ones with what was away
+        self.whole = {}  # by the backup disk, as last seen: records that tell of inner disks, and whole ones
         self.trees = {}
         self.states = []  # of the source, while a backup runs
         self.clock_error = self.calm_rounds = 0
@@ -579,7 +579,7 @@ class Ordinary(Chaos):
 
     def start(self):
         super().start()
-        time.sleep(0.6)  # after a jump of the clock, requests would seem to be older than the agent, which refuses such
+        time.sleep(0.6)  # after a jump of the clock, requests would seem older than the agent, and be refused
 
     # --- Disks ---
 
@@ -609,7 +609,7 @@ class Ordinary(Chaos):
         subprocess.run(["mount", self.devices[place], place], check=True)
 
     def unplug(self, place):
-        for each in sorted(self.devices, reverse=True):  # those within it first
+        for each in sorted(self.devices, reverse=True):  # disks within it first
             if each.is_relative_to(place) and each.is_mount():
                 subprocess.run(["umount", "--lazy", each], check=True)
 
@@ -632,7 +632,7 @@ class Ordinary(Chaos):
         Agent.clock_error = ahead / 10**9
 
     def next_due(self, after):
-        """The date, and the plans."""
+        """Returns the next date when a plan is due, and the plans that are due then."""
         minute = int(after // 60) + 1
         while not (plans := [plan for plan, _ in self.plans if self.is_due(plan["scheduleJSON"], minute)]):
             minute += 1
@@ -649,7 +649,7 @@ class Ordinary(Chaos):
     # --- What can happen ---
 
     def change_source(self):
-        """On each disk, so that every backup finds something new."""
+        """Changes something on each disk, so that every backup finds something new."""
         for disk in self.present_disks():
             for _ in range(self.random.randrange(4)):
                 change = self.random.choice([Chaos.write] * 3 + [Chaos.link, Chaos.rename, Chaos.remove])
@@ -657,7 +657,7 @@ class Ordinary(Chaos):
             (disk / "date").write_text(str(self.now()))
 
     def move_directories(self):
-        """A new one takes the place of another."""
+        """Moves a directory away, and sometimes another one into its place."""
         for disk in self.present_disks():
             directories = [path for path in sorted(disk.glob("?")) if path.is_dir()]
             if directories:
@@ -687,7 +687,7 @@ class Ordinary(Chaos):
         self.start()
 
     def take_parts_away(self):
-        """Records and packs, for a while: any, or the newest."""
+        """Takes away records and packs for a while: any, or the newest."""
         files = [path for path in sorted(self.files_in(self.store)) if path.endswith((".backuprecord", ".pack"))]
         files.sort(key=lambda path: os.path.getmtime(f"{self.store}{path}"))
         count = min(len(files), self.random.choice([1, 5, 50]))
@@ -751,7 +751,7 @@ class Ordinary(Chaos):
             self.plans.append((self.add_plan(folder=folder, schedule=schedule, location=location, retainAll=False,
                                              threadCount=1, cpuUsage=self.random.choice([5, 100]), **rules), None))
             self.back_up(self.plans[-1][0])
-        other = self.directory / "other"  # for every other week
+        other = self.directory / "other"  # the second backup disk, which takes turns with the first
         other.mkdir()
         self.mount(other)
         shutil.copytree(self.store, other / "store")
@@ -767,7 +767,7 @@ class Ordinary(Chaos):
         print(f"{rounds} backups in {(self.now() - begin) / DAY:.0f} days without a fault")
 
     def live_on(self):
-        """Through the next moment when a backup is due."""
+        """Jumps to the next moment when a backup is due, and checks the backup."""
         self.happen(BETWEEN_BACKUPS)
         self.change_source()
         date, plans = self.next_due(self.now() + self.random.choice([0] * 6 + [8 * HOUR] * 3 + [2 * DAY, 15 * DAY]))
@@ -802,17 +802,17 @@ class Ordinary(Chaos):
                 self.assertIn(plan["planUUID"], [path.split("/")[1] for path in new])
 
     def activities(self, plan=None):
-        activities = self.agent.get("/api/v1/activities/all?limit=50")  # those of a clock that was ahead come first
+        activities = self.agent.get("/api/v1/activities/all?limit=50")  # those from a clock that was ahead come first
         return [each for each in activities if not plan or each.get("backupPlanDbId") == plan["id"]]
 
     def have_run(self, plans=(), date=0, earlier=()):
-        self.agent.get("/api/v1/resumeDate")  # is answered when all runs that were asked for have begun
+        self.agent.get("/api/v1/resumeDate")  # the answer comes when all requested runs have begun
         activities = self.activities()
         return all("finishedTime" in each for each in activities) and {plan["id"] for plan in plans} <= {
             each["backupPlanDbId"] for each in activities if each["uuid"] not in earlier and each["finishedTime"] >= date}
 
     def source_files(self):
-        """What each is and holds, by the disk that is there and the path."""
+        """The identity and content of each file, by its disk, if that is there, and by its path."""
         disks = {disk: {} for disk in self.present_disks()}
         for directory, _, names in os.walk(self.source):
             for path in (f"{directory}/{name}" for name in names):
@@ -877,7 +877,7 @@ class Ordinary(Chaos):
         record has. When that one doesn't tell, since parts of it are away, too, the backup goes on from older ones.
         """
         telling, whole = earlier
-        records = [each for each in (telling | whole).values()  # one of a later hour was made by a clock that was ahead
+        records = [each for each in (telling | whole).values()  # records of a later hour come from a clock that was ahead
                    if each.folder == record.folder and each.made // HOUR <= self.now() // HOUR]
         records.sort(key=lambda each: each.made, reverse=True)
         first = next((number for number, each in enumerate(records) if each.path in telling), None)
@@ -890,7 +890,7 @@ class Ordinary(Chaos):
                 names = [{name for name in state if state[name] == file} for state in seen]
                 if (path.startswith(f"{record.folder}/") and all(names) and
                         (len(seen) == len(self.states) or last.get(path) == file[1])):
-                    # It may have been moved.
+                    # The file may have been moved.
                     paths = [path] if all(path in each for each in names) else set().union(*names)
                     self.assertTrue(any(record.files.get(each) == file[1] for each in paths), f"{record.path} lacks {paths}")
 
@@ -938,7 +938,7 @@ DURING_BACKUPS = {
 
 CHANGES = [Chaos.write] * 8 + [Chaos.link] * 2 + [Chaos.change_held] * 2 + [
     Chaos.change_in_place, Chaos.remove, Chaos.rename, Chaos.symlink, Chaos.replace_by_alike, Chaos.change_linked, Chaos.hold]
-THINGS = {  # and how often
+THINGS = {  # what can happen, and how often
     Chaos.change_source: 5,
     Chaos.start_runs: 5,
     Chaos.restart: 3,
@@ -981,7 +981,7 @@ def main(build, seconds=60, seed=None, provider="Chaos", *left_out):
 
 
 if __name__ == "__main__":
-    own_mounts = ["unshare", "--mount"]  # which go with this program, however it ends
+    own_mounts = ["unshare", "--mount"]  # these mounts go with this program, however it ends
     if "KIV_OWN_MOUNTS" not in os.environ and subprocess.run([*own_mounts, "true"], capture_output=True).returncode == 0:
         os.environ["KIV_OWN_MOUNTS"] = "yes"
         os.execvp(own_mounts[0], [*own_mounts, sys.executable, *sys.argv])

@@ -1,7 +1,7 @@
 #!/usr/bin/python3
-"""With real agents, a backup without errors has all that was there:  omissions.py PATH-OF-KivAgent [TEST...]
+"""Checks with real agents that a backup without errors has all that was there:  omissions.py PATH-OF-KivAgent [TEST...]
 
-Whatever changes, moves, goes and comes back while it runs, or between two runs.
+Files, folders and disks change, move, go and come back while the backup runs, or between two runs.
 """
 import os
 import pathlib
@@ -63,7 +63,7 @@ class Changes(PlanTest):
 
 
 class Moves(PlanTest):
-    """What was there all the time is in the record, whatever its name is by then; or the last record stays the newest."""
+    """A file that was there all the time is in the new record, whatever its name is by then; or there is no new record."""
 
     def setUp(self):
         super().setUp()
@@ -72,7 +72,7 @@ class Moves(PlanTest):
 
     def test_directories_that_are_moved_while_the_folder_is_read(self):
         plan, activity = self.begin_slowly({"localPath": str(self.source)})
-        (self.source / "00/inner").rename(self.source / "19/from 00")  # nobody was there yet, and nobody comes again
+        (self.source / "00/inner").rename(self.source / "19/from 00")  # from an unread place to a read one
         (self.source / "02").rename(self.source / "old")
         (self.source / "01").rename(self.source / "02")
         for number in range(3, 18):
@@ -108,7 +108,7 @@ class Volumes(MountingTest):
         subprocess.run(["mkfs.exfat", image], check=True, stdout=subprocess.DEVNULL)
         self.mount("mount", "-t", "exfat-fuse", "-o", "loop", image, self.source)
         for outer in range(4):
-            for inner in range(300):  # more than stay open
+            for inner in range(300):  # more directories than stay open
                 self.write(f"{outer}/{inner}/file")
         plan = self.add_plan()
         ended = threading.Event()
@@ -204,7 +204,7 @@ class Volumes(MountingTest):
 
     def test_files_of_a_disk_below_the_folder_stay_while_it_is_away(self):
         photos = self.source / "photos"
-        self.write("photos/own")  # which the disk hides
+        self.write("photos/own")  # the disk hides this file
         self.mount_disk(photos)
         for name in "old", "2025/a", "2025/b":
             self.write(f"photos/{name}")
@@ -292,7 +292,7 @@ class Volumes(MountingTest):
         self.write("disk/19/new")
         there = {path.read_text() for path in disk.glob("*/*")}
         activity = self.begin_and_pause(plan)
-        (disk / "00").rename(disk / "other")  # nobody was there yet, and nobody comes again
+        (disk / "00").rename(disk / "other")  # from an unread place to a read one
         (disk / "18").rename(disk / "00")
         self.unmount(disk)
         self.resume()
@@ -427,7 +427,7 @@ class Volumes(MountingTest):
 
 class Schedules(MovedClockTest):
     def set_clock(self, date):
-        """In seconds since 1970."""
+        """The date is in seconds since 1970."""
         now = time.time_ns()
         self.clock.write(struct.pack("qq", now, int(date * 10**9) - now))
         agent.Agent.clock_error = date - now / 10**9
@@ -436,7 +436,7 @@ class Schedules(MovedClockTest):
         self.add_plan()
 
     def test_what_is_due_while_the_network_is_away(self):
-        """It is tried each hour, also after midnight, and only the first try is an activity."""
+        """The backup is tried each hour, also after midnight, and only the first try is an activity."""
         self.write("file")
         midnight = (time.time() // 86400 + 1) * 86400
         self.set_clock(midnight + 12 * 3600 - 2)
@@ -447,7 +447,7 @@ class Schedules(MovedClockTest):
         time.sleep(1)
         self.assertEqual(len(self.activities(plan)), 1)
 
-        self.agent.put("/api/v1/backups", **plan | {"includeNetworkInterfaces": True})  # and none is listed
+        self.agent.put("/api/v1/backups", **plan | {"includeNetworkInterfaces": True})  # the list is empty, so none will do
         self.set_clock(midnight + 36 * 3600 + 1)
         self.look_at_the_schedules()
         wait_for(lambda: len(self.activities(plan)) == 2, "the start")

@@ -34,7 +34,7 @@ class PlanTest(agent.AgentTest):
         return self.activities(plan)[0]
 
     def begin_slowly(self, *folders, **fields):
-        """A run that has opened its folders and is paused."""
+        """Begins a run, and pauses it when it has opened its folders."""
         folders = {str(uuid.uuid4()).upper(): folder for folder in folders}
         plan = self.agent.put("/api/v1/backups", storageLocationId=self.location, scheduleJSON={"type": "Manual"},
                               threadCount=1, cpuUsage=5, backupFolderPlansByUUID=folders, **fields)
@@ -54,7 +54,7 @@ class PlanTest(agent.AgentTest):
         self.agent.post("/api/v1/backups/resumeAll")
 
     def errors(self, activity):
-        """After its end, which is no abort."""
+        """Waits for the end, which must be no abort, and returns the errors of the log."""
         ended = self.wait_for_end(activity["uuid"])
         self.assertFalse(ended.get("aborted"), ended)
         lines = [line for line in self.log(ended).splitlines() if "Error: " in line]
@@ -68,7 +68,7 @@ class PlanTest(agent.AgentTest):
         return pathlib.Path(activity["activityLogPath"]).read_text()
 
     def start_restore(self, plan, record=None, path="/", **parameters):
-        """By default from the newest record. Returns the activity and the destination."""
+        """Restores from the newest record by default. Returns the activity and the destination."""
         destination = self.directory / str(uuid.uuid4())
         if "snapshotRelativePath" not in parameters:
             parameters["backupRecordRelativePath"] = record or self.records(plan)[-1]
@@ -85,7 +85,7 @@ class PlanTest(agent.AgentTest):
         return {path for path in (self.store / plan["planUUID"]).glob(pattern) if path.is_file()}
 
     def records(self, plan):
-        """Oldest first."""
+        """The paths of the plan's records, oldest first."""
         return sorted(f"/{path.relative_to(self.store)}" for path in self.files(plan, "**/*.backuprecord"))
 
     def delete_record(self, plan, record):
@@ -121,7 +121,7 @@ class PlanTest(agent.AgentTest):
 
 class MountingTest(PlanTest):
     def mount(self, *command, user=None):
-        """The last word is where."""
+        """The last argument is the mount point."""
         if not os.path.exists(command[-1]):
             os.mkdir(command[-1])
         if subprocess.run(command, user=user, group=user).returncode != 0:
@@ -132,7 +132,7 @@ class MountingTest(PlanTest):
         subprocess.run(["umount", "--lazy", path], stderr=subprocess.DEVNULL)
 
     def mount_disk(self, path, name="disk"):
-        """A small one, which keeps its files and its UUID."""
+        """Mounts a small disk, which keeps its files and its UUID from one time to the next."""
         image = self.directory / f"{name}.image"
         if not image.exists():
             subprocess.run(["truncate", "-s", "8M", image], check=True)
@@ -148,6 +148,6 @@ class MovedClockTest(PlanTest):
         self.clock.truncate(10_000)
         self.environment = {"LD_PRELOAD": str(pathlib.Path(agent.PROGRAM).parents[1] / "libmovedclock.so"),
                             "MOVED_CLOCK": self.clock.name, "TZ": "UTC",
-                            "ASAN_OPTIONS": "verify_asan_link_order=0"}  # else the sanitizer wants to be loaded first
+                            "ASAN_OPTIONS": "verify_asan_link_order=0"}  # otherwise the sanitizer wants to be loaded first
         self.addCleanup(setattr, Agent, "clock_error", 0)
         super().setUp()

@@ -1,7 +1,7 @@
 #!/usr/bin/python3
-"""With real agents, what was backed up stays restorable:  restorable.py PATH-OF-KivAgent [TEST...]
+"""Checks with real agents that what was backed up stays restorable:  restorable.py PATH-OF-KivAgent [TEST...]
 
-Whatever happens to its disk, to its files there, to the clock or to the agent; and what is damaged is not believed.
+Much happens to the backup disk, to the files there, to the clock and to the agent. Damaged files are not believed.
 """
 import contextlib
 import grp
@@ -29,7 +29,7 @@ from plans import MAY_MOUNT, NOBODY, MountingTest, MovedClockTest, PlanTest
 
 class Clones(PlanTest):
     def clone(self):
-        """Of the computer, on which another agent goes on with the same plans."""
+        """Makes a copy of the computer, on which another agent goes on with the same plans."""
         other = type(self)()
         other.directory, other.ports = self.directory / "clone", (agent.free_port(), agent.free_port())
         other.source, other.store = self.source, self.store
@@ -52,7 +52,7 @@ class Clones(PlanTest):
         for computer in clone, self, clone, self:
             self.assertIn("Another computer", *self.change_and_run(computer, plan))
             self.assertNotIn("Removing", self.log(computer.activities(plan)[0]))
-        self.assertEqual(self.change_and_run(self, plan), [])  # alone again
+        self.assertEqual(self.change_and_run(self, plan), [])  # nobody else has written since
         self.assertIn("Removing", self.log(self.activities(plan)[0]))
 
     def test_an_agent_that_is_set_back_is_no_other(self):
@@ -74,7 +74,7 @@ class Clones(PlanTest):
 @unittest.skipUnless(MAY_MOUNT, "no right to mount")
 class BackupDisks(MountingTest):
     def mount_disk(self, name="disk"):
-        """In the place of the storage location."""
+        """Mounts a disk in the place of the storage location."""
         image = self.directory / name
         if not image.exists():
             subprocess.run(["truncate", "-s", "1300M", image], check=True)
@@ -175,7 +175,7 @@ class BackupDisks(MountingTest):
 
 class AbsentPacks(MovedClockTest):
     def move_clock(self, days):
-        """To so many days ahead of this computer's."""
+        """Sets the agent's clock so many days ahead of this computer's."""
         self.clock.write(struct.pack("qq", time.time_ns(), days * 86_400 * 10**9))
         Agent.clock_error = days * 86_400
 
@@ -206,7 +206,7 @@ class AbsentPacks(MovedClockTest):
 
     def clean_up(self, plan, old_files):
         for path in filter(pathlib.Path.exists, old_files):
-            os.utime(path, (0, 0))  # young ones are spared anyway
+            os.utime(path, (0, 0))  # clean-up spares young files anyway
         self.assertEqual(self.run_plan(plan, "cleanup"), [])
 
     def test_a_backup_that_lost_its_trees_stands_for_no_other(self):
@@ -235,7 +235,7 @@ class AbsentPacks(MovedClockTest):
         shutil.rmtree(self.source / "old")
         plan = self.adopt(plan["planUUID"], encryptionPassword="p")
         with self.away(trees):
-            self.assertIn("is lost", *self.run_plan(plan))  # the first commit
+            self.assertIn("is lost", *self.run_plan(plan))  # this is about the first commit
         self.clean_up(plan, data)
         self.assertNotIn("skipped", self.log(self.activities(plan)[0]))
         self.assertTrue((self.restored(plan, self.records(plan)[0]) / "old/file").exists())
@@ -293,7 +293,7 @@ class AbsentPacks(MovedClockTest):
                             self.assertIn("only earlier records have them", "".join(self.run_plan(plan)))
                             kept = [name for name in kept if name not in lost]
                             self.assertEqual(self.run_plan(plan), [])
-                    self.run_plan(plan)  # which may only learn that the pack is back
+                    self.run_plan(plan)  # this run may only learn that the pack is back
                     self.assertEqual(self.run_plan(plan), [])
                     self.assertEqual(self.newest_files(plan), {"stays", *kept})
 
@@ -311,12 +311,12 @@ class AbsentPacks(MovedClockTest):
         with self.away([lost]):
             with self.away([back]):
                 self.assertEqual(len(self.run_plan(plan, "validate")), 2)
-            self.run_plan(plan)  # which learns that the pack is back
+            self.run_plan(plan)  # this run learns that the pack is back
             self.assertIn("/old: ", *self.run_plan(plan))
             self.assertEqual(self.newest_files(plan), {"later", "stays"})
 
     def newest_files(self, plan):
-        """Deleted ones, too, whose content must be there."""
+        """The names of all files in the newest record, deleted ones too. Their contents must be there."""
         backup_set = BackupSet(self.store / plan["planUUID"])
 
         def below(path, node):
@@ -350,9 +350,9 @@ class Clocks(MovedClockTest):
         self.clock.write(struct.pack("qq", time.time_ns(), Agent.clock_error * 10**9))
 
     def back_up_at(self, plan, hour):
-        """At ten past, from the next hour on."""
+        """Backs up at ten past the hour. Hour 0 is the next one."""
         self.set_clock(hour)
-        known = {each["uuid"] for each in self.activities(plan)}  # of which the newest may be dated later
+        known = {each["uuid"] for each in self.activities(plan)}  # some may have later dates than the new one
         self.start_backup(plan)
         (new,) = wait_for(lambda: {each["uuid"] for each in self.activities(plan)} - known, "the start of a backup")
         self.assertEqual(self.wait_for_end(new)["errorCount"], 0)
@@ -371,7 +371,7 @@ class Clocks(MovedClockTest):
         dates = []
         for hour in 1, -5 * 365 * 24, 2:
             self.set_clock(hour)
-            self.add_plan()  # looks at the schedules
+            self.add_plan()  # makes the agent look at the schedules
             dates += [each["lastBackedUp"] for each in self.agent.get("/api/v1/backups/all") if each["id"] == plan["id"]]
         self.assertEqual(dates[2], dates[0])
 
@@ -405,7 +405,7 @@ class StillToCome(PlanTest):
             self.back_up(plan)
             (self.source / "directory" / name).unlink()
         for path in self.files(plan, "*packs/*/*"):
-            os.utime(path, (0, 0))  # young ones are spared anyway
+            os.utime(path, (0, 0))  # clean-up spares young files anyway
         return plan
 
     def take_over(self, plan, **fields):
@@ -505,7 +505,7 @@ class Budgets(PlanTest):
 
 class Restores(PlanTest):
     def change_record(self, plan, change):
-        """The newest of a plain set."""
+        """Changes the newest record of a set that is not encrypted."""
         path = self.records(plan)[-1]
         record = BackupSet(self.store / plan["planUUID"]).record(path)
         change(record)
