@@ -1,6 +1,6 @@
 # A room is one folder of src/. Its sources and *_test.cpp are picked up by name, so that adding a file touches no list.
-# SINGLY is for rooms whose files are much alike, each with a `fields` or `kErrorDomain` of its own: a unity build would
-# bring these together.
+# SINGLY is for rooms whose files each have a `fields` or a `kErrorDomain` of their own: a unity build would put these
+# into one file.
 
 function(kiv_target_name folder out)
   string(REPLACE "/" "_" name "${folder}")

@@ -1,4 +1,4 @@
-# Sourced by `quickstart` and `test`: installs what Debian 12 lacks of what they name.
+# Sourced by `quickstart` and `test`. install_missing installs those of the named packages that Debian 12 lacks so far.
 
 build_packages=(g++ cmake ninja-build ccache pkg-config ca-certificates python3
   libssl-dev libsqlite3-dev liblz4-dev zlib1g-dev libcurl4-openssl-dev libboost1.81-dev nlohmann-json3-dev
