@@ -20,7 +20,7 @@ from agentapi import SHARED_SECRET, Agent, AgentError
 from backupset import BackupSet
 
 PROGRAM = ""
-DEADLINE = 60  # seconds
+DEADLINE = 180  # seconds; restores of large sets take long under a sanitizer
 DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"]
 
 
