@@ -104,7 +104,9 @@ TEST_F(BackupSetCleanerTest, KeepsNoOldListingsOfALargeFolder) {
     all.push_back({"messages", std::make_shared<const Node>(Node{.treeBlobLoc = listing})});
     const auto next = record(writer_->putTree(Tree(all), "A", buffers_, {}).value(), hour);
     ASSERT_TRUE(writer_->putBackupRecord(next, {}));
-    if (last) ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(last->relativePath(), nullptr));
+    if (last) {
+      ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(last->relativePath(), nullptr));
+    }
     ASSERT_TRUE(clean());
     last = next;
   }
