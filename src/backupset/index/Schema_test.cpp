@@ -184,10 +184,13 @@ TEST_F(SchemaTest, GoesOnWhereAKilledUpgradeStopped) {
       const auto opened = open();
       _exit(0);
     }
-    while (std::stoi(rows("SELECT version FROM index_schema").at(0)) < version) {
+    bool isRunning = true;
+    while (isRunning && std::stoi(rows("SELECT version FROM index_schema").at(0)) < version)
+      isRunning = waitpid(child, nullptr, WNOHANG) == 0;
+    if (isRunning) {
+      kill(child, SIGKILL);
+      waitpid(child, nullptr, 0);
     }
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
     if (rows("SELECT version FROM index_schema").at(0) != "21") ++killedHalfWay;
 
     db_ = open().value();
