@@ -21,8 +21,8 @@ struct HTTPThrottle {
 class DataTransferDelegate {
  public:
   virtual ~DataTransferDelegate() = default;
-  // To be asked before a transfer, which otherwise has no limit. Under a limit, a piece is what may be sent in a tenth of
-  // a second.
+  // To be asked before a transfer, which otherwise has no limit. Under a limit, a piece is what may be sent in a tenth
+  // of a second.
   virtual std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() = 0;
   virtual Result<> dataTransferShouldContinue() = 0;
   virtual Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) = 0;

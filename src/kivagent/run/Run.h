@@ -61,8 +61,8 @@ struct RunRequest {
   StorageLocation storageLocation;
   Activity activity;  // as the agent has stored it
   Mode mode = kBackup;
-  bool isRestart = false;  // everything counts as changed
-  bool isRetry = false;    // the last run's storage location was away; nobody hears of this run until it is back
+  bool isRestart = false;       // everything counts as changed
+  bool isRetry = false;         // the last run's storage location was away; nobody hears of this run until it is back
   double cpuUsageFactor = 0.9;  // the agent's setting
   std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60);
 
@@ -91,7 +91,7 @@ struct Run {
   ConnectionSleeper sleeper;          // of all uploads, which share the plan's limit
   bool isFirstSessionOfPlan = false;  // on this computer
   bool lastSessionWasBrokenOff = false;
-  ChangedDirSet changes;              // since the plan's last run; complete before the workers start
+  ChangedDirSet changes;  // since the plan's last run; complete before the workers start
   NameCache names;
   DatalessFileEvictor evictor{agent.evicterProgram};
 };

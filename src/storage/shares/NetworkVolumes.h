@@ -33,7 +33,7 @@ class NetworkVolumes final {
   NetworkVolumes(const SecretStore& secrets, ShareMounter& mounter);
 
   Result<std::vector<NetworkVolume>> allExisting() const;
-  Result<NetworkVolume> existing(const std::string& uncPath) const;  // -2 when it was never saved
+  Result<NetworkVolume> existing(const std::string& uncPath) const;      // -2 when it was never saved
   Result<NetworkVolume> existingForPath(const std::string& path) const;  // the share of "//server/share/folder"
   Result<> save(const NetworkShare& share) const;
   // Refuses to remove a share that a plan or a storage location uses. A share that was never saved is no error.
