@@ -15,7 +15,7 @@ class AgentSocketListener {
   virtual ~AgentSocketListener() = default;
 
   virtual void agentSocketDidConnect() = 0;
-  // The error is -12 when the agent refuses the key.
+  // The error is code::kRefused when the agent refuses the key.
   virtual void agentSocketConnectDidFail(const Error& error) = 0;
   virtual void agentSocketDidDisconnect(bool authenticationRequired) = 0;
 

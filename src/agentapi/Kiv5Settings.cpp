@@ -21,7 +21,7 @@ Result<Json> readPlist(const std::string& path) {
 
 // Leaves the key out when the keychain has no such item.
 Result<> addIfPresent(Json& object, const char* key, Result<std::string> password) {
-  if (!password && password.error().code() != -2) return fail(password.error());
+  if (!password && password.error().code() != code::kNotFound) return fail(password.error());
   if (password) object[key] = *std::move(password);
   return {};
 }

@@ -180,14 +180,14 @@ Result<Kiv5Tree> KivAgentAPI::kiv5TreeForBlobKey(const BlobKey& blobKey, const s
 
   const auto tree = executeJSON(readTree);
   if (tree) return Kiv5Tree::fromJSON(*tree);
-  if (tree.error().code() != -2) return fail(tree.error());
+  if (tree.error().code() != code::kNotFound) return fail(tree.error());
   LOG_INFO("tree not found; refreshing cache and then trying again");
   TRY(execute(startCaching));
   for (bool hasEnded = false; !hasEnded;) {
     std::this_thread::sleep_for(betweenQuestions);
     const auto status = executeJSON({Route::treeIndexCachingStatus, bucket});
     // -2: the agent forgets a job once a client has seen its end, and that may have been another client.
-    if (!status && status.error().code() != -2) return fail(status.error());
+    if (!status && status.error().code() != code::kNotFound) return fail(status.error());
     hasEnded = !status || json::truth(*status, "finished").value_or(false);
     if (!hasEnded) LOG_DEBUG("{}", json::text(*status, "message").value_or(""));
   }

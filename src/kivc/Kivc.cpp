@@ -232,7 +232,7 @@ Result<int64_t> Kivc::backupPlan() {
   const std::string uuid = TRY(argument("backupPlanUUID"));
   for (const BackupPlan& plan : TRY(TRY(api())->allBackupPlans()))
     if (plan.active && plan.planUUID == uuid) return plan.planDbId.value_or(0);
-  return failed("backup plan not found: " + uuid + "; kivc listBackupPlans shows the UUIDs", -2);
+  return failed("backup plan not found: " + uuid + "; kivc listBackupPlans shows the UUIDs", code::kNotFound);
 }
 
 Result<Activity> Kivc::activity() {

@@ -46,7 +46,18 @@ int64_t ActivityErrorClassifier::severityForErrorDomain(std::string_view errorDo
   if (errorDomain == "SQLiteErrorDomain" && (code == 8 || code == 11 || code == 26)) return kHigh;
   if (errorDomain == "StorageLocationFSErrorDomain" && code == code::kDamaged) return kHigh;
   if ((errorDomain == "VEZRequestErrorDomain" || errorDomain == "KPSRequestErrorDomain") && code == 500) return kHigh;
-  constexpr int64_t kHighCodes[] = {-55, -54, -50, -46, -44, -42, -41, -40, -35, -26, -5};
+  // Nothing fails with -5, -42, -44 or -54 here, but stored errors may have these codes.
+  constexpr int64_t kHighCodes[] = {code::kLoginRevoked,
+                                    code::kNotMounted,
+                                    code::kKeysUnreadable,
+                                    code::kAddressUnverified,
+                                    code::kWrongPassword,
+                                    code::kInternalError,
+                                    code::kConnectionLost,
+                                    -5,
+                                    -42,
+                                    -44,
+                                    -54};
   return backupFolderUUIDIsNil || std::ranges::count(kHighCodes, code) ? kHigh : kModerate;
 }
 

@@ -43,7 +43,8 @@ Result<std::shared_ptr<const RSAKey>> ComputerIdentity::existingOrNewKeyPair() {
 
 Result<std::shared_ptr<const RSAKey>> ComputerIdentity::load() const {
   const auto file = contentsOfFile(path());
-  if (!file && file.error().isNotFound()) return fail(errorDomain, -2, "ProComputerKeyPair: " + path() + " not found");
+  if (!file && file.error().isNotFound())
+    return fail(errorDomain, code::kNotFound, "ProComputerKeyPair: " + path() + " not found");
   const auto pem = json::text(TRY(json::parse(TRY(file))), "privateKeyPEM");
   if (!pem) return fail(errorDomain, -1, "missing privateKeyPEM in " + path());
   return std::make_shared<const RSAKey>(TRY(RSAKey::privateKey(*pem, errorDomain)));

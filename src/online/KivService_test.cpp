@@ -120,7 +120,7 @@ TEST_F(KivServiceTest, TellsWhatTheServiceAnswers) {
       {{.status = 403, .body = text, .headers = isJSON}, 403, "No."},
       {{.status = 403, .body = text, .headers = {{"Content-Type", "text/plain"}}}, 403, text},
       {{.status = 400, .body = R"({"error": "First verify.", "errorCode": "VerificationRequired"})", .headers = isJSON},
-       ServiceRequest::kVerificationRequired,
+       code::kAddressUnverified,
        "First verify."},
       {{.status = 500, .body = "{", .headers = isJSON}, 500, "{"},
       {{.status = 500, .body = "\xff"}, 500, "Unknown error"},

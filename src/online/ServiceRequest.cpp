@@ -21,7 +21,7 @@ Error errorOf(std::string_view domain, int status, const std::string& contentTyp
     if (!reply) LOG_ERROR("unreadable error reply: {}", reply.error());
     const auto text = reply ? json::text(*reply, "error") : std::nullopt;
     if (reply && json::text(*reply, "errorCode") == "VerificationRequired")
-      return Error(domain, ServiceRequest::kVerificationRequired, text.value_or("Verification required"));
+      return Error(domain, code::kAddressUnverified, text.value_or("Verification required"));
     if (text) return Error(domain, status, *text);
   }
   const std::string_view text = textOf(body);

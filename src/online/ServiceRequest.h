@@ -11,8 +11,6 @@ namespace kiv {
 // One request to one of the maker's services, which all answer 200 or an error of the same form. Follows no redirect,
 // because what the request carries is for its address alone.
 struct ServiceRequest {
-  static constexpr int64_t kVerificationRequired = -41;  // the account's e-mail address isn't verified yet
-
   std::string_view errorDomain;
   std::string method;
   std::string url;

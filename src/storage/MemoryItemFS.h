@@ -84,7 +84,7 @@ class MemoryItemFS : public ItemFS {
     if (beforeRead) TRY(beforeRead(kind, path));
     const std::lock_guard lock(mutex);
     ++requests[kind + " " + path];
-    if (!files.contains(path)) return fail(errorDomain(), -2, path + " not found");
+    if (!files.contains(path)) return fail(errorDomain(), code::kNotFound, path + " not found");
     return files[path];
   }
 };

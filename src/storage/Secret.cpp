@@ -64,7 +64,8 @@ Result<std::string> SecretStore::load(const Secret& secret) const {
   const std::string path = directory_ + secret.relativePath;
   const auto encrypted = contentsOfFile(path);
   if (!encrypted && encrypted.error().isNotFound())
-    return fail(errorDomain, -2, secret.notFoundText.empty() ? "secret not found at " + path : secret.notFoundText);
+    return fail(errorDomain, code::kNotFound,
+                secret.notFoundText.empty() ? "secret not found at " + path : secret.notFoundText);
   if (!encrypted) return fail(encrypted.error());
   if (!isUTF8(textOf(*encrypted))) return fail(errorDomain, -1, "password data resulted in nil string");
   auto text = cryptor_.decrypt(textOf(*encrypted));

@@ -14,7 +14,7 @@ namespace {
 Result<std::optional<std::string>> storedPassword(const StorageLocation& location, const SecretStore& secrets) {
   if (!location.hasPassword) return std::nullopt;
   auto password = secrets.load(Secret::passwordForStorageLocationDbId(location.dbId.value_or(0)));
-  if (!password && password.error().isErrorWithDomain(SecretStore::errorDomain, -2)) return std::nullopt;
+  if (!password && password.error().isErrorWithDomain(SecretStore::errorDomain, code::kNotFound)) return std::nullopt;
   return password;
 }
 

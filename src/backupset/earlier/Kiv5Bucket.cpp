@@ -182,7 +182,7 @@ Result<std::vector<Kiv5Bucket>> Kiv5Bucket::readAll(const StorageLocationFS& slf
   for (const auto& [name, item] : folders)
     if (BackupSetPaths::isBackupSetUUID(name) && !settings.contains(name) &&
         TRY(hasHead(slfs, computerUUID, name, opDelegate)))
-      damaged.emplace(name, Error(errorDomain, -2, "it is missing"));
+      damaged.emplace(name, Error(errorDomain, code::kNotFound, "it is missing"));
   for (const auto& [uuid, damage] : damaged) {
     LOG_ERROR("{}/{} is damaged: {}", directory, uuid, damage);
     if (auto bucket = TRY(recover(slfs, computerUUID, uuid, keySet, opDelegate)))

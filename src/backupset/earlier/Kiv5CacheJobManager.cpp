@@ -92,7 +92,7 @@ Result<Json> Kiv5CacheJobManager::status(const PackSetId& id) {
       std::ranges::find_if(jobs_, [&](const Job& each) { return each.job->id() == id && each.job->status().finished; });
   if (found == jobs_.end())
     found = std::ranges::find_if(jobs_, [&](const Job& each) { return each.job->id().isSameExceptStorageType(id); });
-  if (found == jobs_.end()) return fail(errorDomain, -2, "caching job not found");
+  if (found == jobs_.end()) return fail(errorDomain, code::kNotFound, "caching job not found");
   found->isKnownToClients = true;
   const bool hasEnded = found->job->status().finished;
   auto status = found->job->statusJSON();

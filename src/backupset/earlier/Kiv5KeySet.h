@@ -22,8 +22,8 @@ Result<KeySet> openKiv5KeySet(const StorageLocationFS& slfs, const std::string& 
 Result<KeySet> kiv5KeySetWithPassword(const StorageLocationFS& slfs, const std::string& computerUUID,
                                       std::string_view encryptionPassword, OpDelegate* opDelegate);
 
-// Translates an error of opening an object into the codes of version 5: -46 for damage or a wrong password, -47 for an
-// object that can't be uncompressed. Other errors stay.
+// Translates an error of opening an object into the codes of version 5: code::kWrongPassword for damage or a wrong
+// password, code::kDamaged for an object that can't be uncompressed. Other errors stay.
 Error kiv5ObjectError(const Error& error);
 
 }  // namespace kiv

@@ -45,7 +45,7 @@ BlobLoc locationOf(const BlobKey& key) {
 }
 
 std::unexpected<Error> notFound(const BlobKey& key) {
-  return fail(PackSetDB::errorDomain, -2, fmt::format("packed object {} not found", key.sha1));
+  return fail(PackSetDB::errorDomain, code::kNotFound, fmt::format("packed object {} not found", key.sha1));
 }
 
 // Returns what `use` gives for the first path that exists.

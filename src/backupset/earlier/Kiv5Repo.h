@@ -41,7 +41,7 @@ class Kiv5Repo final {
 
   const Kiv5Bucket& bucket() const { return bucket_; }
 
-  // --- Reading. Damage or a wrong password is -46, what is missing -2. ---
+  // --- Reading. Damage or a wrong password is code::kWrongPassword, what is missing -2. ---
 
   // The newest commit; none when there is no backup.
   Result<std::optional<BlobKey>> headBlobKey(OpDelegate* opDelegate) const;

@@ -149,8 +149,7 @@ class BackupSetDB final {
   }
 
   // --- Trees and records (TreeIndex.cpp) ---
-  // A tree or record that refers to an unknown object is refused with this code.
-  static constexpr int64_t kUnknownObject = -50;
+  // A tree or record that refers to an unknown object is refused with code::kInternalError.
   Result<std::optional<BlobLoc>> blobLocForNewestValidTreeWithBlobIdentifier(const std::string& blobIdentifier);
   Result<> setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blobLoc);
   // The storage class is the one in which the tree's standalone blobs are looked up.

@@ -14,7 +14,7 @@ template <class Missing>
 Result<int64_t> firstId(Result<Statement> statement, Missing&& missing) {
   auto row = TRY(std::move(statement));
   if (TRY(row.next())) return row.integer(0);
-  return fail(kBackupSetDBErrorDomain, -2, missing());
+  return fail(kBackupSetDBErrorDomain, code::kNotFound, missing());
 }
 
 Result<> requireOneRow(int64_t changed, std::string_view text) {
@@ -105,7 +105,7 @@ Result<FoundUnpackedBlob> selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier
                                      .compressionType = static_cast<int32_t>(row.integer(4))}};
   }
   if (newest) return FoundUnpackedBlob{*newest, std::nullopt};
-  return fail(kBackupSetDBErrorDomain, -2,
+  return fail(kBackupSetDBErrorDomain, code::kNotFound,
               fmt::format("unpacked blob {} ({}) not in backup set db", blobIdentifier, storageClass));
 }
 

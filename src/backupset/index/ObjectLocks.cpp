@@ -87,7 +87,7 @@ Result<> updateLockedUntilForUnpackedBlobWithRelativePath(Connection& db, const 
                      "WHERE relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?) AND filename = ?",
                      date, stringByDeletingLastPathComponent(relativePath), lastPathComponent(relativePath)));
   if (changed) return {};
-  return fail(kBackupSetDBErrorDomain, -2, fmt::format("unpacked blob {} not found", relativePath));
+  return fail(kBackupSetDBErrorDomain, code::kNotFound, fmt::format("unpacked blob {} not found", relativePath));
 }
 
 Result<> updateLockedUntilForBlobLoc(Connection& db, const BlobLoc& blobLoc, Date date) {

@@ -40,7 +40,7 @@ Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& rela
   return inTransaction(
       [&](Connection& db) -> Result<> {
         if (TRY(deleteBackupRecord(db, relativePath))) return {};
-        return fail(kBackupSetDBErrorDomain, -2, "backup record not found in database: " + relativePath);
+        return fail(kBackupSetDBErrorDomain, code::kNotFound, "backup record not found in database: " + relativePath);
       },
       Durability::full);
 }
@@ -158,7 +158,7 @@ Result<> BackupSetDB::deleteTreesWithBlobLocs(const std::vector<BlobLoc>& blobLo
                               lastPathComponent(*blobLoc.relativePath), blobLoc.blobIdentifier, blobLoc.offset,
                               blobLoc.length));
       if (!TRY(row.next()))
-        return fail(kBackupSetDBErrorDomain, -2,
+        return fail(kBackupSetDBErrorDomain, code::kNotFound,
                     fmt::format("tree {} not found in database, or in use", blobLoc.description()));
       const auto dbId = row.integer(0);
       TRY(db.execute("DELETE FROM tree_unpacked_blob_refs WHERE referring_tree_id = ?", dbId));

@@ -48,7 +48,7 @@ Result<int64_t> referredDbId(Connection& db, const NodeReference& to, std::strin
               : isPacked ? selectDbIdForNewestPackedBlobLoc(db, *to.blobLoc)
                          : selectDbIdForReferencedUnpackedBlobLoc(db, *to.blobLoc, storageClass);
   if (dbId || !dbId.error().isNotFound()) return dbId;
-  return fail(kBackupSetDBErrorDomain, BackupSetDB::kUnknownObject,
+  return fail(kBackupSetDBErrorDomain, code::kInternalError,
               fmt::format("ID for {}{} ({}): {}",
                           isTree     ? ""
                           : isPacked ? "packed "
@@ -102,7 +102,8 @@ Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc
                  blobLoc.blobIdentifier, blobLoc.offset, blobLoc.length,
                  stringByDeletingLastPathComponent(*blobLoc.relativePath), lastPathComponent(*blobLoc.relativePath)));
     if (TRY(row.next())) return row.integer(0);
-    return fail(kBackupSetDBErrorDomain, -2, fmt::format("tree {} not found in database", blobLoc.description()));
+    return fail(kBackupSetDBErrorDomain, code::kNotFound,
+                fmt::format("tree {} not found in database", blobLoc.description()));
   });
 }
 
@@ -135,7 +136,8 @@ Result<> BackupSetDB::setValidForTreeWithBlobLoc(bool valid, const BlobLoc& blob
                        "AND length = ?",
                        valid, packFileDbId, blobLoc.blobIdentifier, blobLoc.offset, blobLoc.length));
     if (!changed)
-      return fail(kBackupSetDBErrorDomain, -2, fmt::format("tree {} not found in database", blobLoc.description()));
+      return fail(kBackupSetDBErrorDomain, code::kNotFound,
+                  fmt::format("tree {} not found in database", blobLoc.description()));
     return {};
   });
 }
@@ -203,7 +205,7 @@ Result<BackupSetDB::TreeReferences> BackupSetDB::referencesOfTree(const Tree& tr
 
 Result<> BackupSetDB::insertTree(const BlobLoc& blobLoc, int64_t packFileDbId, TreeReferences references) {
   if (blobLoc.blobIdentifier.empty())
-    return fail(kBackupSetDBErrorDomain, kUnknownObject, "missing blob identifier for tree");
+    return fail(kBackupSetDBErrorDomain, code::kInternalError, "missing blob identifier for tree");
   willAdd(blobLoc.blobIdentifier);
   return waitingRows_.add(WaitingRows::kTree, blobLoc, packFileDbId, std::move(references));
 }
@@ -211,7 +213,8 @@ Result<> BackupSetDB::insertTree(const BlobLoc& blobLoc, int64_t packFileDbId, T
 static Result<int64_t> recordDbId(Connection& db, const std::string& relativePath) {
   auto row = TRY(db.query("SELECT id FROM backup_records WHERE relative_path = ?", relativePath));
   if (TRY(row.next())) return row.integer(0);
-  return fail(kBackupSetDBErrorDomain, -2, fmt::format("backup record {} not found in database", relativePath));
+  return fail(kBackupSetDBErrorDomain, code::kNotFound,
+              fmt::format("backup record {} not found in database", relativePath));
 }
 
 Result<int64_t> BackupSetDB::dbIdForBackupRecordWithRelativePath(const std::string& relativePath) {

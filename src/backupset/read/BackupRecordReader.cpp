@@ -191,7 +191,7 @@ Result<BackupRecord> BackupRecordReader::latest(const std::string& backupFolderU
     return !found;
   }));
   if (found) return *std::move(found);
-  return fail(errorDomain, -2, fmt::format("no {}backup record found", onlyComplete ? "complete " : ""));
+  return fail(errorDomain, code::kNotFound, fmt::format("no {}backup record found", onlyComplete ? "complete " : ""));
 }
 
 Result<BackupRecord> BackupRecordReader::latestBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
@@ -208,10 +208,10 @@ Result<Json> BackupRecordReader::backupPlanJSONFromLatestBackupRecord(OpDelegate
   const auto folders = TRY(backupFolderUUIDs(opDelegate));
   for (const auto& backupFolderUUID : folders) {
     auto record = latestBackupRecordForBackupFolderUUID(backupFolderUUID, opDelegate);
-    if (!record && record.error().code() != -2) return fail(record.error());
+    if (!record && record.error().code() != code::kNotFound) return fail(record.error());
     if (record && !record->backupPlanJSON.is_null()) return std::move(record->backupPlanJSON);
   }
-  return fail(errorDomain, -2, "no backup plan JSON found for backup set " + backupSetUUID_);
+  return fail(errorDomain, code::kNotFound, "no backup plan JSON found for backup set " + backupSetUUID_);
 }
 
 }  // namespace kiv

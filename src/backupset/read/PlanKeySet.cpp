@@ -45,7 +45,7 @@ static Result<KeySet> openFile(const Bytes& file, std::optional<int64_t> planDbI
       }
       return keySet;
     }
-    const bool isMissing = keySet.error().isErrorWithDomain(SecretStore::errorDomain, -2);
+    const bool isMissing = keySet.error().isErrorWithDomain(SecretStore::errorDomain, code::kNotFound);
     if (!isMissing && !firstError) firstError = keySet.error();
   }
   if (firstError) return fail(*firstError);

@@ -25,7 +25,7 @@ std::vector<PlanSecret> secretsOfPlan(int64_t planDbId);
 // user has given, if any. The key that opens the set becomes the plan's.
 //
 // A set without a key-set file is -2. Where its file is damaged or lost, the latest copy in the set takes its place.
-// When nothing opens the set, the first failure is told; -46 when there was nothing to try.
+// When nothing opens the set, the first failure is told; code::kWrongPassword when there was nothing to try.
 Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,
                               std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
                               const std::optional<std::string>& givenPassword = {});

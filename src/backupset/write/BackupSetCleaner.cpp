@@ -116,7 +116,7 @@ Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
       const BackupRecord record = TRY(reader.backupRecordWithRelativePath(relativePath, false, opDelegate));
       if (!record.node) return false;  // of an earlier format
       const auto inserted = index_.insertBackupRecord(record, {});
-      if (!inserted && inserted.error().code() == BackupSetDB::kUnknownObject) return false;
+      if (!inserted && inserted.error().code() == code::kInternalError) return false;
       TRY(inserted);
     }
   }

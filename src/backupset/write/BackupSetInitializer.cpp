@@ -47,7 +47,7 @@ Result<BackupPlan> BackupSetInitializer::initializeBackupSet(PlanStore& plans, O
 template <class Value>
 static Result<std::optional<Value>> ifStored(Result<Value> secret) {
   if (secret) return *std::move(secret);
-  if (secret.error().isErrorWithDomain(SecretStore::errorDomain, -2)) return std::nullopt;
+  if (secret.error().isErrorWithDomain(SecretStore::errorDomain, code::kNotFound)) return std::nullopt;
   return fail(secret.error());
 }
 

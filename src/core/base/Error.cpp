@@ -71,7 +71,7 @@ bool Error::isErrorWithDomain(std::string_view domain, int64_t code) const {
 }
 
 bool Error::isNotFound() const {
-  return code() == -2 || isErrorWithDomain(kPosixErrorDomain, posix::kENOENT);
+  return code() == code::kNotFound || isErrorWithDomain(kPosixErrorDomain, posix::kENOENT);
 }
 
 bool Error::isConnectionResetError() const {

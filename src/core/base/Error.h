@@ -68,10 +68,23 @@ class Error {
   std::shared_ptr<const Data> data_;
 };
 
-// Codes that mean the same in every domain, as does -2: the thing asked for does not exist.
+// Codes that are compared without their domain: each means the same in every domain. Backup records and clients have
+// these numbers too, so none may change.
 namespace code {
-inline constexpr int64_t kStopped = -7, kRefused = -12, kArchived = -45, kWrongPassword = -46, kDamaged = -47;
-}
+inline constexpr int64_t kNotFound = -2;  // the thing asked for does not exist
+inline constexpr int64_t kStopped = -7;
+inline constexpr int64_t kRefused = -12;
+inline constexpr int64_t kLoginRevoked = -26;  // the user has to log in to the service again
+inline constexpr int64_t kNotMounted = -35;    // ends a run, as do kInternalError and kConnectionLost
+inline constexpr int64_t kKeysUnreadable = -40;
+inline constexpr int64_t kAddressUnverified = -41;  // the e-mail address of an account
+inline constexpr int64_t kArchived = -45;
+inline constexpr int64_t kWrongPassword = -46;
+inline constexpr int64_t kDamaged = -47;
+inline constexpr int64_t kDamagedInUpload = -48;  // the upload is tried again
+inline constexpr int64_t kInternalError = -50;
+inline constexpr int64_t kConnectionLost = -55;  // to a network share
+}  // namespace code
 
 // Makes the error of a failed system call: "<text>: <the system's own text>". This is the only place where errno
 // becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's

@@ -10,8 +10,9 @@ struct evp_md_st;
 
 namespace kiv {
 
-// A password's AES-256-CBC key and initialisation vector, with which encryption version 1 encrypted every object.
-// There is no authentication: a wrong key nearly always shows as bad padding (-46). Immutable; share it freely.
+// A password's AES-256-CBC key and initialisation vector, with which encryption version 1 encrypted every object. There
+// is no authentication: a wrong key nearly always shows as bad padding (code::kWrongPassword). Immutable; share it
+// freely.
 class CryptoKey final {
  public:
   static constexpr std::string_view errorDomain = "CryptoKeyErrorDomain";

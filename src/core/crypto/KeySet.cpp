@@ -96,7 +96,7 @@ Result<KeySet> KeySet::openWithDerivedKey(ByteView file, SecretBytes derivedEncr
   const ByteView iv = file.subspan(kIVAt, kAESBlock), ciphertext = file.subspan(kCiphertextAt);
   SecretBytes plaintext(ciphertext.size());
   const auto length = aesDecrypt(key.aesKey, iv, ciphertext, plaintext);
-  if (!length) return fail(errorDomain, -40, "failed to decrypt the encrypted master key data");
+  if (!length) return fail(errorDomain, code::kKeysUnreadable, "failed to decrypt the encrypted master key data");
 
   DataInputStream stream(ByteView(plaintext).first(*length), "keyset");
   auto readSecret = [&]() -> Result<SecretBytes> {

@@ -25,7 +25,7 @@ class KeySet final {
   KeySet(int32_t encryptionVersion, SecretBytes encryptionKey, SecretBytes hmacKey, SecretBytes blobIdSalt,
          SecretBytes derivedEncryptionKey);
 
-  // Opens the content of a key-set file. A wrong password or key fails with -46.
+  // Opens the content of a key-set file. A wrong password or key fails with code::kWrongPassword.
   static Result<KeySet> openWithPassword(ByteView encryptedRepresentation, std::string_view encryptionPassword);
   static Result<KeySet> openWithDerivedKey(ByteView encryptedRepresentation, SecretBytes derivedEncryptionKey);
   // The content of a key-set file. The same bytes every time, as long as the protecting key stays.

@@ -11,7 +11,8 @@ namespace kiv {
 //
 //   header | 8 salt | 32 HMAC-SHA256 of everything behind it | 16 IV | AES-256-CBC: the keys
 //
-// A wrong password is -46, any other failure -1, both of KeySetErrorDomain. Takes about a tenth of a second.
+// A wrong password is code::kWrongPassword, any other failure -1, both of KeySetErrorDomain. Takes about a tenth of a
+// second.
 Result<SecretBytes> unlockKeys(ByteView file, std::string_view header, std::string_view password);
 
 }  // namespace kiv

@@ -94,7 +94,7 @@ void giveDirectoryTo(const std::string& path, Owner owner) {
 }
 
 std::unexpected<Error> mustBeMounted(const std::string& path) {
-  return fail(kErrorDomain, -35, fmt::format("Cannot create directory {}; must be mounted", path));
+  return fail(kErrorDomain, code::kNotMounted, fmt::format("Cannot create directory {}; must be mounted", path));
 }
 
 std::optional<uid_t> makerOf(int link) {
@@ -167,7 +167,8 @@ Result<uint64_t> transfer(InputStream& from, OutputStream& to) {
 
 Result<Bytes> contentsOfFile(const std::string& path) {
   Descriptor file(static_cast<int>(TEMP_FAILURE_RETRY(::open(path.c_str(), O_RDONLY | O_CLOEXEC))));
-  if (!file && errno == ENOENT) return fail(Error(kErrorDomain, -2, path + " not found").with("path", path));
+  if (!file && errno == ENOENT)
+    return fail(Error(kErrorDomain, code::kNotFound, path + " not found").with("path", path));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0) return callFailed("open", path, "failed to open " + path);
   return FDInputStream(std::move(file), path).slurp(static_cast<size_t>(status.st_size));

@@ -42,7 +42,7 @@ Result<Bytes> contentsOfFile(const std::string& path);
 Result<std::vector<std::string>> contentsOfDirectory(const std::string& path);
 
 // Makes a directory and all that are missing above it, and gives the new ones to the owner. Where the desktop mounts
-// volumes this fails with -35: a new directory would take the place of a volume that is not mounted.
+// volumes this fails with code::kNotMounted: a new directory would take the place of a volume that is not mounted.
 Result<> ensureDirectoryExists(const std::string& path, std::optional<Owner> owner = {});
 Result<> ensureParentPathExists(const std::string& path, std::optional<Owner> owner = {});
 // Decides whether to follow a symbolic link, given the user who made it. Root's links on a volume mounted with "nosuid"

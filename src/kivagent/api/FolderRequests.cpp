@@ -17,7 +17,7 @@ static NetworkShare networkShare(const Json& parameters) {
 static Result<Volume> volumeForExistingPath(KivServer& server, const std::string& path) {
   std::error_code error;
   if (path.starts_with('/') && std::filesystem::exists(path, error)) return server.volumes.volumeForPath(path);
-  return fail(VolumeManager::errorDomain, -2, "volume not found for " + path);
+  return fail(VolumeManager::errorDomain, code::kNotFound, "volume not found for " + path);
 }
 
 Result<Json> RequestHandlers::carryOutFolders(Route route, const Json& parameters) {

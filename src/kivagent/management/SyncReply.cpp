@@ -203,7 +203,7 @@ Result<> applyBackupPlan(KivServer& server, Json object, const RSAKey& groupKey,
       return fail(kErrorDomain, -1, "missing storageLocationUUID in proserver updated local backup plan data");
     const auto locations = TRY(server.locations.allStorageLocations());
     const StorageLocation* const location = locationWithUUID(locations, locationUUID);
-    if (!location) return fail(kErrorDomain, -2, "storage location not found: " + *locationUUID);
+    if (!location) return fail(kErrorDomain, code::kNotFound, "storage location not found: " + *locationUUID);
     plan.storageLocationDbId = location->dbId;
     plan.backupSetIsInitialized = false;
     plan.createdAtProConsole = true;
@@ -224,7 +224,7 @@ Result<BackupPlan> backupPlanWithUUID(KivServer& server, const std::string& uuid
   std::erase_if(plans, [&](const BackupPlan& plan) { return plan.planUUID != uuid; });
   const auto found =
       std::ranges::max_element(plans, {}, [](const auto& plan) { return std::pair(plan.active, plan.updatedDate); });
-  if (found == plans.end()) return fail(kErrorDomain, -2, "backup plan not found: " + uuid);
+  if (found == plans.end()) return fail(kErrorDomain, code::kNotFound, "backup plan not found: " + uuid);
   return std::move(*found);
 }
 

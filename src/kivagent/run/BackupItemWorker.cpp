@@ -49,7 +49,8 @@ Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
   auto tree = prepared().blobLocReader->treeWithBlobLoc(blobLoc, buffers_, &control);
   // The copy of a pack on this computer may outlive the pack.
   if (tree && slfs.cachesPacksLocally() && !prepared().writer->isStored(*blobLoc.relativePath, &control).value_or(true))
-    tree = fail(BackupSetWriter::errorDomain, -2, *blobLoc.relativePath + " is gone from the storage location");
+    tree = fail(BackupSetWriter::errorDomain, code::kNotFound,
+                *blobLoc.relativePath + " is gone from the storage location");
   if (tree) return std::make_shared<const Tree>(*std::move(tree));
 
   // If the pack is still there, the tree is damaged, and others in the pack may be, too. No directory must get a tree

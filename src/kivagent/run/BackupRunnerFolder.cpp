@@ -95,7 +95,7 @@ Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const 
   // The folder may be gone, and its volume still there.
   const auto found = root ? root : FileStatus::ofPath(location_.mountPoint);
   if (found && firstStatus_ && found->isOnMountOf(*firstStatus_)) return {};
-  return fail(RunControl::errorDomain, location_.isOfOneUser ? -1 : -35, "Volume not mounted");
+  return fail(RunControl::errorDomain, location_.isOfOneUser ? -1 : code::kNotMounted, "Volume not mounted");
 }
 
 Result<> BackupRunnerFolder::checkSame() const {

@@ -49,8 +49,8 @@ class BackupRunnerFolder final {
   std::string realLocalPath(const std::string& relativePath) const;
   Source& source() const { return *source_; }
   // Fails unless the volume is mounted that was there when this object was made: one that goes leaves an empty
-  // directory behind, from which nothing was deleted. `root` is the status of "/", read just before. The code is -35,
-  // which ends the run, or -1 if the volume is one user's, who must not end the backup of all others.
+  // directory behind, from which nothing was deleted. `root` is the status of "/", read just before. The error is
+  // code::kNotMounted, which ends the run, or -1 if the volume is one user's, who must not end the backup of all others.
   Result<> checkMounted(const Result<FileStatus>& root) const;
   // Fails if the folder's path leads elsewhere after the folder was read: then nobody knows what is missing.
   Result<> checkSame() const;

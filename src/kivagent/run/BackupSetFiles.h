@@ -6,7 +6,7 @@
 // The JSON files that a run keeps in its backup set, encrypted if the set is.
 namespace kiv {
 
-// Fails with code -46 when the content is encrypted though the set is not.
+// Fails with code::kWrongPassword when the content is encrypted though the set is not.
 Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content);
 Result<> writeSetFile(Run& run, const PreparedRun& prepared, CachedFile& file, const Json& json);
 

@@ -12,7 +12,6 @@ namespace kiv {
 namespace {
 
 constexpr int64_t kCancelled = -999;  // of the URL domain
-constexpr int64_t kInternalError = -50, kNotMounted = -35, kShareLost = -55;
 constexpr int64_t kEBADF = 9;
 
 std::string internalErrorText() {
@@ -27,12 +26,12 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
   if (error.text("AmazonCode") == "RequestTimeTooSkewed")
     return "Your computer's clock is out of sync with our server. Please set your computer's clock to the correct "
            "time.";
-  if (error.code() == kShareLost) return error.description();
-  if (error.code() == kNotMounted) return "Volume not mounted";
+  if (error.code() == code::kConnectionLost) return error.description();
+  if (error.code() == code::kNotMounted) return "Volume not mounted";
   if (error.domain() == APFSSnapshot::errorDomain) return error.description();
   if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
     return "Database error: " + error.description();
-  if (error.code() == kInternalError) return internalErrorText();
+  if (error.code() == code::kInternalError) return internalErrorText();
   // Premium storage has two error domains.
   if (error.isErrorWithDomain("VEZRequestErrorDomain", 500) || error.isErrorWithDomain("KPSRequestErrorDomain", 500) ||
       error.isErrorWithDomain(StorageLocationFS::errorDomain, code::kDamaged))

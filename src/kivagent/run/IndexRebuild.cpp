@@ -53,7 +53,7 @@ class LoaderDelegate final : public BackupSetDBLoaderDelegate {
         fmt::format("Backup record {} of {} ({}): {}",
                     textFromDate(record.creationDate.value_or(Date()), "yyyy-MM-dd HH:mm:ss +0000"),
                     record.localPath.value_or(""), record.backupFolderUUID, error.description());
-    if (run_.validates() && error.code() != -2)
+    if (run_.validates() && error.code() != code::kNotFound)
       run_.errors.errorOccurred(error.errorWithModifiedDescription(text));
     else if (StorageLocationFS::couldNotRead(error))
       run_.errors.errorOccurred(Error(RunControl::errorDomain, -1, text + "; the next run tries again"));

@@ -51,7 +51,7 @@ Error volumeNotFound(const BackupFolderPlan& plan) {
     text += fmt::format(
         ": nothing is mounted at {}. If the folder is on another volume for good, set its \"localMountPoint\" to null.",
         *plan.localMountPoint);
-  return {RunControl::errorDomain, -2, std::move(text)};
+  return {RunControl::errorDomain, code::kNotFound, std::move(text)};
 }
 
 Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {

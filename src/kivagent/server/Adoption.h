@@ -15,9 +15,9 @@ struct FoundPlan {
   std::optional<std::string> smtpPassword;
 };
 
-// With `now`, a wrong password is -46, and a set that is not encrypted must be given none. `inFirstRun` is for trying
-// one password on all sets while nobody waits for the answer: for a set of version 5, the plan's first run checks it,
-// and plain sets ignore it.
+// With `now`, a wrong password is code::kWrongPassword, and a set that is not encrypted must be given none.
+// `inFirstRun` is for trying one password on all sets while nobody waits for the answer: for a set of version 5, the
+// plan's first run checks it, and plain sets ignore it.
 enum class PasswordCheck { now, inFirstRun };
 Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                            const std::string& encryptionPassword, PasswordCheck check);

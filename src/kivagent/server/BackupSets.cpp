@@ -135,7 +135,7 @@ Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& req
   auto path = relativePath;
   if (!path)
     path = TRY(reader.relativePathOfLatestBackupRecordForBackupFolderUUID(request.backupFolderUUID, opDelegate));
-  if (!path) return fail(KivServer::errorDomain, -2, "no backup record found");
+  if (!path) return fail(KivServer::errorDomain, code::kNotFound, "no backup record found");
   const auto record = TRY(reader.backupRecordWithRelativePath(*path, includeErrors, opDelegate));
   return record.toJSON(includeErrors);
 }

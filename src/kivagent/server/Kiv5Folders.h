@@ -6,8 +6,8 @@
 // The first step of a plan that takes over a version-5 backup set. Any thread but the main queue.
 namespace kiv {
 
-// The settings of all folders of a version-5 computer, as these keys open them. Fails with -46 when the keys are wrong,
-// which in encryption version 1 only a backup can tell.
+// The settings of all folders of a version-5 computer, as these keys open them. Fails with code::kWrongPassword when
+// the keys are wrong, which in encryption version 1 only a backup can tell.
 Result<std::vector<Kiv5Bucket>> readKiv5Buckets(KivServer& server, const StorageLocation& location,
                                                 const StorageLocationFS& slfs, const std::string& computerUUID,
                                                 const KeySet& keySet, OpDelegate& opDelegate);

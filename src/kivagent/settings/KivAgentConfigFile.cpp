@@ -15,7 +15,8 @@ KivAgentConfigFile::KivAgentConfigFile(const std::string& applicationSupportDir,
 
 Result<KivAgentConfig> KivAgentConfigFile::load() const {
   const auto content = contentsOfFile(path_);
-  if (!content && content.error().isNotFound()) return fail(KivAgentConfig::errorDomain, -2, path_ + " not found");
+  if (!content && content.error().isNotFound())
+    return fail(KivAgentConfig::errorDomain, code::kNotFound, path_ + " not found");
   if (!content) return fail(content.error());
   const Json json = TRY(json::parse(*content));
   return KivAgentConfig::fromJSON(json, cryptor_);

@@ -30,7 +30,7 @@ Activity activityWithSeverity(const Statement& row) {
 }
 
 Error notFound() {
-  return Error("KivServerErrorDomain", -2, "activity not found");
+  return Error("KivServerErrorDomain", code::kNotFound, "activity not found");
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ Result<std::vector<BackupPlan>> select(Connection& db, std::string_view conditio
 
 Result<BackupPlan> planWithDbId(Connection& db, int64_t dbId) {
   auto found = TRY(select(db, "WHERE id = ?", dbId));
-  if (found.empty()) return fail(kErrorDomain, -2, "backup plan not found");
+  if (found.empty()) return fail(kErrorDomain, code::kNotFound, "backup plan not found");
   return std::move(found.front());
 }
 

@@ -24,7 +24,7 @@ Result<std::vector<StorageLocation>> select(Connection& db, std::string_view con
 
 Result<StorageLocation> locationWithDbId(Connection& db, int64_t dbId) {
   auto found = TRY(select(db, "WHERE id = ?", dbId));
-  if (found.empty()) return fail(kErrorDomain, -2, "storage location not found");
+  if (found.empty()) return fail(kErrorDomain, code::kNotFound, "storage location not found");
   return std::move(found.front());
 }
 
@@ -39,7 +39,7 @@ Result<StorageLocation> write(Connection& db, StorageLocation location, ChangedB
         "UPDATE storage_locations SET active = ?, updated_time = ?, json = ?, sync_needed = sync_needed OR ? "
         "WHERE id = ?",
         location.active, current, text, syncNeeded, *location.dbId));
-    if (changed == 0) return fail(kErrorDomain, -2, "storage location not found");
+    if (changed == 0) return fail(kErrorDomain, code::kNotFound, "storage location not found");
   } else {
     TRY(db.execute("INSERT INTO storage_locations (active, created_time, updated_time, json, sync_needed, name, "
                    "plan_type, provider_type) VALUES (?, ?, ?, ?, ?, '', '', '')",
@@ -77,7 +77,7 @@ Result<StorageLocation> StorageLocationTable::storageLocationWithDbId(int64_t db
 Result<StorageLocation> StorageLocationTable::kivPremiumStorageLocation() {
   for (auto& location : TRY(activeStorageLocations()))
     if (location.provider().isPremium) return std::move(location);
-  return fail(kErrorDomain, -2, "Kiv Premium storage location not found");
+  return fail(kErrorDomain, code::kNotFound, "Kiv Premium storage location not found");
 }
 
 Result<StorageLocation> StorageLocationTable::saveStorageLocation(const StorageLocation& location, ChangedBy by) {

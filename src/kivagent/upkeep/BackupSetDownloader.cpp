@@ -19,7 +19,7 @@ Result<> BackupSetDownloader::work(const StorageLocationFS& slfs) {
   if (!destination_.starts_with("/") || destination_.starts_with("//"))
     return fail(kind_.errorDomain, -1, fmt::format("not an absolute path of this computer: {:?}", destination_));
   if (TRY(slfs.itemsByNameIfPresent(BackupSetPaths(request_.backupSetUUID).directory(), &job_)).empty())
-    return fail(kind_.errorDomain, -2, fmt::format("backup set {} not found", request_.backupSetUUID));
+    return fail(kind_.errorDomain, code::kNotFound, fmt::format("backup set {} not found", request_.backupSetUUID));
   TRY(ensureDirectoryExists(destination_));
   return copy(slfs, openLocalFolder(destination_));
 }

@@ -62,12 +62,12 @@ std::vector<Volume> VolumeManager::mountedVolumes() const {
 
 Result<Volume> VolumeManager::volumeForDiskIdentifier(const std::string& diskIdentifier) {
   if (auto volume = lookUp(&Volume::diskIdentifier, diskIdentifier)) return *std::move(volume);
-  return fail(errorDomain, -2, "volume not found with disk identifier " + diskIdentifier);
+  return fail(errorDomain, code::kNotFound, "volume not found with disk identifier " + diskIdentifier);
 }
 
 Result<Volume> VolumeManager::volumeForMountPoint(const std::string& mountPoint) {
   if (auto volume = lookUp(&Volume::mountPoint, mountPoint)) return *std::move(volume);
-  return fail(errorDomain, -2, "volume not found at mount point " + mountPoint);
+  return fail(errorDomain, code::kNotFound, "volume not found at mount point " + mountPoint);
 }
 
 Result<Volume> VolumeManager::volumeForPath(const std::string& path) {

@@ -18,15 +18,14 @@ std::string VumSecrets::keySetPassword() {
 Result<KeySet> VumSecrets::keySet() const {
   const std::string path = directory_ + "/encrypted_secrets_keyset.dat";
   const auto file = contentsOfFile(path);
-  if (!file && file.error().isNotFound()) return fail("VumSecretsKeySet", -2, path + " not found");
+  if (!file && file.error().isNotFound()) return fail("VumSecretsKeySet", code::kNotFound, path + " not found");
   if (!file) return fail(file.error());
   const auto keys = unlockKeys(*file, "KIV_ENCRYPTED_MASTER_KEYS", keySetPassword());
-  constexpr int64_t kCannotOpen = -40;  // the other product's code for this
-  if (!keys)
-    return fail(KeySet::errorDomain, keys.error().code() == code::kWrongPassword ? kCannotOpen : -1,
+  if (!keys)  // the other product has one code for a wrong password and for damage
+    return fail(KeySet::errorDomain, keys.error().code() == code::kWrongPassword ? code::kKeysUnreadable : -1,
                 keys.error().description());
   if (keys->size() != 96)
-    return fail(KeySet::errorDomain, kCannotOpen,
+    return fail(KeySet::errorDomain, code::kKeysUnreadable,
                 fmt::format("unexpected master keys length {} (expected 96)", keys->size()));
   const auto part = [&](size_t begin) { return secretBytes(ByteView(*keys).subspan(begin, 32)); };
   return KeySet(3, part(0), part(32), part(64), {});
@@ -35,7 +34,8 @@ Result<KeySet> VumSecrets::keySet() const {
 Result<std::string> VumSecrets::read(const std::string& name) const {
   const std::string path = fmt::format("{}/{}.secret", directory_, name);
   const auto object = contentsOfFile(path);
-  if (!object && object.error().isNotFound()) return fail(errorDomain, -2, fmt::format("secret {} not found", path));
+  if (!object && object.error().isNotFound())
+    return fail(errorDomain, code::kNotFound, fmt::format("secret {} not found", path));
   if (!object) return fail(object.error());
   const auto keys = std::make_shared<const KeySet>(TRY(keySet()));
   const auto decryptor = TRY(Decryptor::create(keys));

@@ -57,7 +57,7 @@ Result<std::optional<std::string>> FileACL::aclText(int item, const std::string&
 Result<> FileACL::writeACLText(const std::string& text, const std::string& path) {
   // The ACL library follows links. Through a descriptor, the item can't be exchanged for a link to another one.
   const Descriptor item(open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!item && errno == ENOENT) return fail("FileACLErrorDomain", -2, path + " not found");
+  if (!item && errno == ENOENT) return fail("FileACLErrorDomain", code::kNotFound, path + " not found");
   if (!item) return fail(posixError(errno, path));
   return writeACLText(text, item.get(), path);
 }

@@ -25,7 +25,7 @@ bool holdsACL(std::string_view name) {
 
 Result<XattrSet> XattrSet::fromPath(const std::string& path) {
   const Descriptor item(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!item && errno == ENOENT) return fail(kErrorDomain, -2, path + " not found");
+  if (!item && errno == ENOENT) return fail(kErrorDomain, code::kNotFound, path + " not found");
   if (!item) return callFailed("open", path, "failed to open " + path);
   return fromItem(item.get(), path);
 }

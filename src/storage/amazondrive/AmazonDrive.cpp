@@ -31,7 +31,7 @@ Error tokenError(const CloudReply& reply) {
   const auto parsed = reply.isJSON() ? reply.json() : Json::object();
   if (parsed && json::text(*parsed, "error") == "invalid_grant")
     return Error(
-        AmazonDrive::kErrorDomain, -26,
+        AmazonDrive::kErrorDomain, code::kLoginRevoked,
         "Kiv Access to this Amazon Drive account was revoked. Please renew the login of the storage location.");
   return Error(AmazonDrive::kErrorDomain, reply.status,
                fmt::format("Amazon Cloud Drive refresh_token HTTP error {}", reply.status));
@@ -42,7 +42,7 @@ int64_t codeOfBadRequest(const std::string& message) {
   if (message == "Next token is expired") return kListingExpired;
   if (message == "Cannot read from request.") return 500;
   const auto inner = json::parse(message);
-  return inner && json::text(*inner, "statusCode") == "404" ? -2 : 400;
+  return inner && json::text(*inner, "statusCode") == "404" ? code::kNotFound : 400;
 }
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
@@ -61,8 +61,8 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   int64_t code = reply.status;
   if (code == 400) code = codeOfBadRequest(message);
   if (code == 403) code = code::kRefused;
-  if (code == 404) code = -2;
-  Error error(AmazonDrive::kErrorDomain, code, code == -2 ? request.forLog() + " not found" : message);
+  if (code == 404) code = code::kNotFound;
+  Error error(AmazonDrive::kErrorDomain, code, code == code::kNotFound ? request.forLog() + " not found" : message);
   error = error.with(kIsOverwrite, int64_t{isOverwrite});
   if (const auto kind = json::text(*parsed, "code")) error = error.with("code", *kind);
   if (const Json* const info = json::object(*parsed, "info"))
@@ -127,7 +127,7 @@ Result<AmazonDrive::Endpoint> findEndpoint(const CloudClient& client, OpDelegate
   const Json nodes = TRY(get(client, *metadataURL + "nodes/?filters=isRoot:true", opDelegate));
   const Json* const found = json::array(nodes, "data");
   const auto rootId = found && !found->empty() ? json::text(found->front(), "id") : std::nullopt;
-  if (!rootId) return failure("root folder not found", -2);
+  if (!rootId) return failure("root folder not found", code::kNotFound);
   return AmazonDrive::Endpoint{*metadataURL, *contentURL, *rootId};
 }
 
@@ -267,7 +267,7 @@ Result<IdDriveService::Listing> AmazonDrive::itemsInFolder(const Folder& folder,
 Result<Item> AmazonDrive::itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const {
   const auto items = TRY(children(folder, name, opDelegate));
   const auto found = items.find(name);
-  if (found == items.end()) return failure(fmt::format("{}/{} not found", folder.path, name), -2);
+  if (found == items.end()) return failure(fmt::format("{}/{} not found", folder.path, name), code::kNotFound);
   return found->second;
 }
 

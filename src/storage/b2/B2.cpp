@@ -34,7 +34,7 @@ std::optional<Error> errorOf(const CloudRequest&, const CloudReply& reply) {
   if (const auto seconds = reply.header("Retry-After"); !seconds.empty())
     info["b2RetryAfter"] = int64_t{std::strtoll(seconds.c_str(), nullptr, 10)};
   int64_t code = reply.status;
-  if (code == 404) code = -2;
+  if (code == 404) code = code::kNotFound;
   if (code == 403) code = code::kRefused;
   if (b2Code == "storage_cap_exceeded") code = -39;
   return Error(B2::kErrorDomain, code, std::move(info));
@@ -196,7 +196,7 @@ Result<std::string> B2::bucketId(const std::string& name, OpDelegate* opDelegate
   }
   if (auto id = known()) return *std::move(id);
   // A limited key can't find out whether the bucket exists.
-  return fail(kErrorDomain, isLimited ? -1 : -2,
+  return fail(kErrorDomain, isLimited ? -1 : code::kNotFound,
               isLimited
                   ? fmt::format("The B2 application key is restricted to bucket(s) {}; it does not have access to "
                                 "bucket '{}'",
@@ -249,7 +249,7 @@ Result<CloudReply> B2::download(CloudRequest request, const std::string& path, O
   request.url = "/file" + escaped(path);
   request.timeoutSeconds = kTimeout;
   auto reply = client_.perform(request, nullptr, opDelegate);
-  if (!reply && reply.error().isNotFound()) return fail(kErrorDomain, -2, path + " not found");
+  if (!reply && reply.error().isNotFound()) return fail(kErrorDomain, code::kNotFound, path + " not found");
   return reply;
 }
 

@@ -33,7 +33,7 @@ Result<Item> B2ItemFS::itemAtPath(const std::string& path, OpDelegate* opDelegat
   if (path == "/") return fail(B2::kErrorDomain, -1, "invalid path: " + path);
   const auto siblings = TRY(items(stringByDeletingLastPathComponent(path), opDelegate));
   const auto found = siblings.find(lastPathComponent(path));
-  if (found == siblings.end()) return fail(errorDomain(), -2, path);
+  if (found == siblings.end()) return fail(errorDomain(), code::kNotFound, path);
   return found->second;
 }
 

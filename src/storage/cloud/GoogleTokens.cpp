@@ -15,7 +15,7 @@ std::optional<Error> errorOf(const CloudRequest&, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
   const auto parsed = reply.isJSON() ? reply.json() : Json::object();
   const std::string reason = parsed ? json::text(*parsed, "error").value_or("") : "";
-  if (reason == "invalid_grant") return Error(kDomain, -26, reason);
+  if (reason == "invalid_grant") return Error(kDomain, code::kLoginRevoked, reason);
   return Error(kDomain, reply.status,
                reason == kUnauthorizedClient ? fmt::format("401 error when requesting access token: {}", reason)
                                              : fmt::format("refresh_token HTTP error {}", reply.status));
@@ -48,8 +48,9 @@ AccessTokens::Grant googleGrant(CloudServices& services, const StorageLocationOp
     if (reply) return googleAccessToken(*reply, login.errorDomain);
     const Error& error = reply.error();
     if (error.domain() != kDomain) return fail(error);
-    return fail(login.errorDomain, error.code(),
-                error.code() == -26 ? login.revoked : fmt::format("{} {}", login.name, error.description()));
+    return fail(
+        login.errorDomain, error.code(),
+        error.code() == code::kLoginRevoked ? login.revoked : fmt::format("{} {}", login.name, error.description()));
   };
 }
 

@@ -33,7 +33,7 @@ Result<ItemIdCache::ItemId> IdDrive::itemIdForPath(const std::string& path, OpDe
   // This listing is used directly, because other threads may change the cache meanwhile.
   const ItemsByName siblings = TRY(list(parentOf(path), opDelegate));
   const auto found = siblings.find(lastPathComponent(path));
-  if (found == siblings.end()) return failure(path + " not found", -2);
+  if (found == siblings.end()) return failure(path + " not found", code::kNotFound);
   return ItemIdCache::ItemId{found->second.itemId, found->second.isDirectory};
 }
 
@@ -126,7 +126,7 @@ Result<CloudReply> IdDrive::read(const CloudRequest& request, const std::string&
   for (std::string staleId;;) {
     const auto file = TRY(itemIdForPath(path, opDelegate));
     if (file.isDirectory) return failure(fmt::format("cannot get contents of {} because it's a directory", path));
-    if (file.itemId == staleId) return failure(path + " not found", -2);
+    if (file.itemId == staleId) return failure(path + " not found", code::kNotFound);
     auto reply = service_->download(request, file.itemId, path, dtd, opDelegate);
     if (reply || !reply.error().isNotFound() || !refresh) return reply;
     staleId = file.itemId;
@@ -232,7 +232,7 @@ Result<> IdDrive::remove(const std::string& path, bool mayBeDirectory, OpDelegat
 
 Result<bool> IdDrive::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
   if (!service_->traits().hasTokenTest) return true;
-  return testTokenByListing(path, {-26, 401}, refusal);
+  return testTokenByListing(path, {code::kLoginRevoked, 401}, refusal);
 }
 
 }  // namespace kiv

@@ -31,7 +31,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   int64_t code = reply.status;
   std::string text = json::text(*parsed, "error_summary").value_or(std::string(textOf(reply.body)));
   if (code == 401) {
-    code = -26;
+    code = code::kLoginRevoked;
     const Json* const error = json::object(*parsed, "error");
     const auto scope = error ? json::text(*error, "required_scope") : std::nullopt;
     text = scope ? fmt::format(
@@ -43,7 +43,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   } else if (code == 403) {
     code = code::kRefused;
   } else if (code == 404 || (code == 409 && isNotFound(*parsed))) {
-    code = -2;
+    code = code::kNotFound;
   } else if (text.contains("too_many_write_operations")) {
     code = 429;  // several files at a time: only a pause helps
   } else if (text.contains("insufficient_space")) {
@@ -121,7 +121,7 @@ Result<ItemsByName> Dropbox::itemsByNameInDirectory(const std::string& path, boo
 
 Result<Item> Dropbox::itemAtPath(const std::string& path, OpDelegate* opDelegate) {
   const auto entry = call("files/get_metadata", {{"path", path}}, opDelegate);
-  if (!entry && entry.error().isNotFound()) return fail(kErrorDomain, -2, path + " not found");
+  if (!entry && entry.error().isNotFound()) return fail(kErrorDomain, code::kNotFound, path + " not found");
   return itemOf(TRY(entry));
 }
 
@@ -132,7 +132,7 @@ Result<CloudReply> Dropbox::download(CloudRequest request, const std::string& pa
   request.url = fmt::format("{}files/download", kContent);
   request.headers["Dropbox-API-Arg"] = json::writeASCII({{"path", path}});
   auto reply = client_.perform(request, dtd, opDelegate);
-  if (!reply && reply.error().isNotFound()) return fail(kErrorDomain, -2, path + " not found");
+  if (!reply && reply.error().isNotFound()) return fail(kErrorDomain, code::kNotFound, path + " not found");
   return reply;
 }
 
@@ -194,7 +194,7 @@ Result<uint64_t> Dropbox::freeBytesAtPath(const std::string& path) {
 }
 
 Result<bool> Dropbox::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
-  return testTokenByListing(path, {-26, 401}, refusal);
+  return testTokenByListing(path, {code::kLoginRevoked, 401}, refusal);
 }
 
 }  // namespace kiv

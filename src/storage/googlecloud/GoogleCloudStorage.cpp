@@ -25,7 +25,8 @@ std::string escaped(std::string_view text) {
 // The service's message is kept as it is: for a locked object, it says until when.
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
-  if (reply.status == 404) return Error(GoogleCloudStorage::kErrorDomain, -2, request.forLog() + " not found");
+  if (reply.status == 404)
+    return Error(GoogleCloudStorage::kErrorDomain, code::kNotFound, request.forLog() + " not found");
   const auto parsed = reply.isJSON() ? reply.json() : Json::object();
   if (!parsed) LOG_ERROR("failed to parse google cloud storage response json: {}", parsed.error());
   const Json* const error = parsed ? json::object(*parsed, "error") : nullptr;
@@ -124,7 +125,8 @@ Result<CloudReply> GoogleCloudStorage::call(std::string method, const std::strin
   request.body = bytesOf(text);
   if (!text.empty()) request.headers["Content-Type"] = "application/json";
   auto reply = client_.perform(request, nullptr, opDelegate);
-  if (!reply && reply.error().isErrorWithDomain(kErrorDomain, -2)) return fail(kErrorDomain, -2, what + " not found");
+  if (!reply && reply.error().isErrorWithDomain(kErrorDomain, code::kNotFound))
+    return fail(kErrorDomain, code::kNotFound, what + " not found");
   return reply;
 }
 
@@ -280,8 +282,8 @@ Result<CloudReply> GoogleCloudStorage::download(CloudRequest request, const std:
   request.url = fmt::format("{}{}?alt=media", kHost, TRY(Address::of(path)).resource());
   if (!generation.empty()) request.url += "&generation=" + escaped(generation);
   auto reply = client_.perform(request, nullptr, opDelegate);
-  if (reply || !reply.error().isErrorWithDomain(kErrorDomain, -2)) return reply;
-  return fail(kErrorDomain, -2,
+  if (reply || !reply.error().isErrorWithDomain(kErrorDomain, code::kNotFound)) return reply;
+  return fail(kErrorDomain, code::kNotFound,
               generation.empty() ? path + " not found" : fmt::format("{} generation {} not found", path, generation));
 }
 
@@ -304,7 +306,7 @@ Result<uint64_t> GoogleCloudStorage::readContentsOfRange(std::optional<ByteRange
 }
 
 Result<bool> GoogleCloudStorage::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
-  return testTokenByListing(path, {-26, code::kRefused, 401}, refusal);
+  return testTokenByListing(path, {code::kLoginRevoked, code::kRefused, 401}, refusal);
 }
 
 // --- Writing ---

@@ -36,7 +36,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   const std::string text = error ? json::text(*error, "message").value_or("") : std::string(textOf(reply.body));
   int64_t code = error ? json::integer(*error, "code").value_or(reply.status) : reply.status;
   if (reply.status == 403) code = code::kRefused;
-  if (reply.status == 404) code = -2;
+  if (reply.status == 404) code = code::kNotFound;
   const Json* const details = error ? json::array(*error, "errors") : nullptr;
   const std::string reason =
       details && !details->empty() ? json::text(details->front(), kReason).value_or("") : std::string();
@@ -243,10 +243,10 @@ Result<Item> GoogleDrive::itemInFolder(const Folder& folder, const std::string& 
   if (folder.id == kDrives) {
     const auto drives = TRY(itemsInFolder(folder, opDelegate)).items;
     if (const auto drive = drives.find(name); drive != drives.end()) return drive->second;
-    return fail(kErrorDomain, -2, fmt::format("/{} not found", name));
+    return fail(kErrorDomain, code::kNotFound, fmt::format("/{} not found", name));
   }
   const auto found = TRY(children(folder, name, opDelegate));
-  if (found.empty()) return fail(kErrorDomain, -2, fmt::format("{}/{} not found", folder.path, name));
+  if (found.empty()) return fail(kErrorDomain, code::kNotFound, fmt::format("{}/{} not found", folder.path, name));
   return survivor(found);
 }
 
@@ -369,7 +369,8 @@ Result<Item> GoogleDrive::createFile(ByteView contents, const Folder& folder, co
             .fileLastModified = now()};
   if (item.itemId.empty()) return failure("missing id in Google Drive response for " + path);
   // In the trash, the file would vanish after a month.
-  if (json::truth(stored, "trashed").value_or(false)) return fail(kErrorDomain, -2, path + " is in the trash");
+  if (json::truth(stored, "trashed").value_or(false))
+    return fail(kErrorDomain, code::kNotFound, path + " is in the trash");
   if (const auto md5 = json::text(stored, "md5Checksum")) {
     if (*md5 != hexStringWithData(Digest::of(Digest::Kind::md5, {contents})))
       return failure("md5 of uploaded file does not match");

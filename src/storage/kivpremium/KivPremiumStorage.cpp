@@ -29,7 +29,7 @@ std::string generalText() {
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
   if (reply.isSuccess()) return {};
-  if (reply.status == 404) return Error(KivPremiumStorage::kRequestErrorDomain, -2, "object not found");
+  if (reply.status == 404) return Error(KivPremiumStorage::kRequestErrorDomain, code::kNotFound, "object not found");
   std::string text(textOf(reply.body));
   std::erase(text, '\n');
   LOG_INFO("{}: HTTP {}: {}", request.forLog(), reply.status, text);
@@ -228,7 +228,7 @@ Result<bool> KivPremiumStorage::oauthTokenIsValidAtPath(const std::string&, std:
   const auto status = KivService(settings_).checkComputerStatus(account_.gcsCreds, account_.computerSerial);
   if (!status) LOG_ERROR("checkComputerStatus error: {}", status.error().description());
   if (!status || *status != "removed") return true;
-  refusal = Error(errorDomain(), -26, "This computer was removed from the Kiv Premium subscription.");
+  refusal = Error(errorDomain(), code::kLoginRevoked, "This computer was removed from the Kiv Premium subscription.");
   return false;
 }
 

@@ -23,7 +23,7 @@ const CacheSchema kSchema = {
 
 Result<int64_t> idForDirectory(Connection& db, const std::string& path) {
   auto row = TRY(db.query("SELECT id FROM directories WHERE path = ?", path));
-  if (!TRY(row.next())) return fail(ItemDB::errorDomain, -2, path + " not found in ItemDB");
+  if (!TRY(row.next())) return fail(ItemDB::errorDomain, code::kNotFound, path + " not found in ItemDB");
   return row.integer(0);
 }
 
@@ -85,7 +85,8 @@ Result<> ItemDB::willListDirectory(const std::string& path) {
 
 Result<> ItemDB::setItemsByName(const ItemsByName& items, const std::string& directoryPath, OpeningTime opened) {
   return database_->inTransaction([&](Connection& db) -> Result<> {
-    if (!listed_.erase(directoryPath)) return fail(errorDomain, -2, directoryPath + " has changed since it was listed");
+    if (!listed_.erase(directoryPath))
+      return fail(errorDomain, code::kNotFound, directoryPath + " has changed since it was listed");
     auto directoryId = idForDirectory(db, directoryPath);
     if (!directoryId && directoryId.error().isNotFound()) directoryId = insertDirectory(db, directoryPath);
     const int64_t id = TRY(directoryId);

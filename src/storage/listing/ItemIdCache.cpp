@@ -99,7 +99,7 @@ Result<std::optional<ItemIdCache::ItemId>> ItemIdCache::itemIdForPath(const std:
   return database_->inDatabase([&](Connection& db) -> Result<std::optional<ItemId>> {
     if (!TRY(isLoaded(db, directoryOf(path), opened))) return std::nullopt;
     auto row = TRY(db.query("SELECT item_id, is_directory FROM items WHERE path = ?", path));
-    if (!TRY(row.next())) return fail(errorDomain, -2, fmt::format("Item {} not found", path));
+    if (!TRY(row.next())) return fail(errorDomain, code::kNotFound, fmt::format("Item {} not found", path));
     return ItemId{row.text(0), row.integer(1) != 0};
   });
 }

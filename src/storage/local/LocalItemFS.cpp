@@ -70,14 +70,15 @@ LocalItemFS::LocalItemFS(std::string mountPoint, std::string_view folder, std::s
 Result<> LocalItemFS::checkMounted() const {
   if (mountPoint_.empty()) return {};
   const auto volume = fileSystemOf(mountPoint_);
-  if (!volume) return fail(kErrorDomain, kNotMounted, fmt::format("mount point {} does not exist", mountPoint_));
+  if (!volume) return fail(kErrorDomain, code::kNotMounted, fmt::format("mount point {} does not exist", mountPoint_));
   if (volume != volume_)
-    return fail(kErrorDomain, kNotMounted, fmt::format("the volume at {} was unmounted", mountPoint_));
+    return fail(kErrorDomain, code::kNotMounted, fmt::format("the volume at {} was unmounted", mountPoint_));
   if (!folderVolume_) return {};
   const auto folderVolume = fileSystemOf(folder_);
-  if (!folderVolume) return fail(kErrorDomain, kNotMounted, fmt::format("the folder {} was moved or removed", folder_));
+  if (!folderVolume)
+    return fail(kErrorDomain, code::kNotMounted, fmt::format("the folder {} was moved or removed", folder_));
   if (folderVolume != folderVolume_)
-    return fail(kErrorDomain, kNotMounted, fmt::format("another volume was mounted at {}", folder_));
+    return fail(kErrorDomain, code::kNotMounted, fmt::format("another volume was mounted at {}", folder_));
   return {};
 }
 
@@ -105,7 +106,7 @@ Result<Descriptor> LocalItemFS::openForReading(const std::string& path) const {
   const auto item = open(path, O_PATH);
   if (!item && isMissing(item.error())) {
     TRY(checkMounted());
-    return fail(kErrorDomain, -2, "not found: " + path);
+    return fail(kErrorDomain, code::kNotFound, "not found: " + path);
   }
   if (!item) return fail(item.error());
   // Opening a pipe would wait for its writer.
@@ -151,7 +152,7 @@ Result<Item> LocalItemFS::itemAtPath(const std::string& path, OpDelegate* opDele
   if (status) return itemWithStatus(lastPathComponent(path), *status);
   if (!isMissing(status.error())) return fail(status.error());
   TRY(checkMounted());
-  return fail(kErrorDomain, -2, "not found: " + path);
+  return fail(kErrorDomain, code::kNotFound, "not found: " + path);
 }
 
 Result<Bytes> LocalItemFS::contentsOfFileAtPath(const std::string& path, bool, DataTransferDelegate*,

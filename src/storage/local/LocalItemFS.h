@@ -20,14 +20,13 @@ Item itemWithStatus(std::string name, const FileStatus& status);
 //
 // A new object is written in the temporary directory, made durable and moved into place. An unmounted disk leaves an
 // empty directory in its place: nothing may be written there, and an object that is missing there may still be on the
-// disk. Both cases fail with -35, also when somebody has moved the folder away.
+// disk. Both cases fail with code::kNotMounted, also when somebody has moved the folder away.
 //
 // Other users may be able to write in the folder, too. So links in it are not followed, only regular files are read,
 // and directories that root makes directly in it are for root only.
 class LocalItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "LocalItemFSErrorDomain";
-  static constexpr int64_t kNotMounted = -35;
 
   LocalItemFS() = default;  // can't write
   // The folder is that of the location, with the temporary directory in it.

@@ -78,8 +78,8 @@ TEST_F(LocalItemFSTest, FolderThatWasMovedAwayIsNotMadeAnew) {
   std::filesystem::create_directory(folder);
   LocalItemFS fs(directory_, folder, "/temp");
   std::filesystem::rename(folder, at("moved"));
-  EXPECT_EQ(create(fs, bytesOf("x"), object).error().code(), LocalItemFS::kNotMounted);
-  EXPECT_EQ(fs.itemsByNameInDirectory(folder + "/set", false, nullptr).error().code(), LocalItemFS::kNotMounted);
+  EXPECT_EQ(create(fs, bytesOf("x"), object).error().code(), code::kNotMounted);
+  EXPECT_EQ(fs.itemsByNameInDirectory(folder + "/set", false, nullptr).error().code(), code::kNotMounted);
   EXPECT_FALSE(std::filesystem::exists(folder));
 }
 

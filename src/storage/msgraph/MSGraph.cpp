@@ -17,7 +17,6 @@ namespace {
 
 constexpr std::string_view kGraph = "https://graph.microsoft.com/v1.0";
 constexpr uint64_t kPieceLength = 655'360;
-constexpr int64_t kDamaged = -48;
 constexpr int64_t kInvalidRange = 416;  // the service already has the piece, but its reply was lost
 constexpr std::string_view kSHA1 = "sha1:", kQuickXorHash = "quickXorHash:";
 
@@ -57,7 +56,8 @@ std::string withoutAccessToken(std::string url) {
 bool mayStartOver(const Error& error) {
   if (error.domain() != kMSGraphErrorDomain) return false;
   const auto reason = error.text("code");
-  return error.isNotFound() || error.code() == 404 || error.code() == kInvalidRange || error.code() == kDamaged ||
+  return error.isNotFound() || error.code() == 404 || error.code() == kInvalidRange ||
+         error.code() == code::kDamagedInUpload ||
          (error.code() == 409 && (reason == "resourceModified" || reason == "nameAlreadyExists"));
 }
 
@@ -221,7 +221,7 @@ Result<Item> MSGraph::storeOnce(ByteView contents, const std::string& path, Clou
   const std::string expected =
       kind == kSHA1 ? hexStringWithData(Digest::of(Digest::Kind::sha1, {contents})) : QuickXorHash::hashData(contents);
   if (equalIgnoringCase(item.checksum->substr(kind.size()), expected)) return item;
-  return fail(kMSGraphErrorDomain, kDamaged,
+  return fail(kMSGraphErrorDomain, code::kDamagedInUpload,
               fmt::format("{} of uploaded file does not match: {}", lowercase(kind.substr(0, kind.size() - 1)), path));
 }
 
@@ -314,7 +314,7 @@ Result<uint64_t> MSGraph::freeBytesAtPath(const std::string& path) {
 }
 
 Result<bool> MSGraph::oauthTokenIsValidAtPath(const std::string& path, std::optional<Error>& refusal) {
-  return testTokenByListing(path, {-26, 401}, refusal);
+  return testTokenByListing(path, {code::kLoginRevoked, 401}, refusal);
 }
 
 }  // namespace kiv

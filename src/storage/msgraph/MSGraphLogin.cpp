@@ -30,7 +30,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     if (message) text = fmt::format("{}: {}", request.forLog(), *message);
     if (message && localized) text += fmt::format(" ({})", *localized);
     // Any other 404 is about more than the item, such as the whole drive: then nothing is known of the item.
-    if (reply.status == 404 && json::text(*details, "code") == "itemNotFound") code = -2;
+    if (reply.status == 404 && json::text(*details, "code") == "itemNotFound") code = code::kNotFound;
     // Another attempt is of no use: waiting makes no room.
     if (reply.status == 507 || json::text(*details, "code") == "quotaLimitReached") {
       code = -43;
@@ -47,7 +47,7 @@ std::optional<Error> errorOfGrant(const CloudRequest&, const CloudReply& reply) 
   if (reply.isSuccess()) return {};
   const auto parsed = reply.isJSON() ? reply.json() : Json::object();
   if (parsed && json::text(*parsed, "error") == "invalid_grant")
-    return Error(kMSGraphErrorDomain, -26,
+    return Error(kMSGraphErrorDomain, code::kLoginRevoked,
                  "Kiv Access to this Microsoft account was revoked. Please renew the login of the storage location.");
   return Error(kMSGraphErrorDomain, reply.status, fmt::format("MSGraph refresh_token HTTP error {}", reply.status));
 }

@@ -13,7 +13,6 @@
 namespace kiv {
 namespace {
 
-constexpr int64_t kDamaged = -48;
 constexpr int kMostDamagedUploads = 9;
 // A file that shall replace another has this before its name until its contents were compared.
 constexpr std::string_view kTemporary = ".kiv-temporary-";
@@ -22,7 +21,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   const bool isLink = request.isDownload;  // the reply is a file's bytes, not an answer in JSON
   if (!reply.isSuccess()) {
     const bool isGone = isLink && (reply.status == 404 || reply.status == 410);
-    return Error(PCloud::kErrorDomain, isGone ? -2 : reply.status,
+    return Error(PCloud::kErrorDomain, isGone ? code::kNotFound : reply.status,
                  fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
   }
   if (isLink) return {};
@@ -31,14 +30,14 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   const int64_t result = json::integer(*parsed, "result").value_or(0);
   if (result == 0) return {};
   if (result == 2094 || result == 2095)
-    return Error(PCloud::kRequestErrorDomain, -26,
+    return Error(PCloud::kRequestErrorDomain, code::kLoginRevoked,
                  "Access to this pCloud account was revoked. Please renew the access token of the storage location.");
   if (result == 2008)
     return Error(PCloud::kRequestErrorDomain, result,
                  "This pCloud account is full. Please make room in it, or keep fewer backups. Removed backups may "
                  "still lie in its trash.");
   const bool isMissing = result == 2005 || result == 2009;  // a folder, a file
-  return Error(PCloud::kRequestErrorDomain, isMissing ? -2 : result,
+  return Error(PCloud::kRequestErrorDomain, isMissing ? code::kNotFound : result,
                json::text(*parsed, "error").value_or(fmt::format("pCloud error {}", result)));
 }
 
@@ -147,7 +146,7 @@ Result<IdDriveService::Listing> PCloud::itemsInFolder(const Folder& folder, OpDe
 Result<Item> PCloud::itemInFolder(const Folder& folder, const std::string& name, OpDelegate* opDelegate) const {
   const auto items = TRY(itemsInFolder(folder, opDelegate)).items;
   const auto found = items.find(name);
-  if (found == items.end()) return failure(fmt::format("pCloud file {} not found", name), -2);
+  if (found == items.end()) return failure(fmt::format("pCloud file {} not found", name), code::kNotFound);
   return found->second;
 }
 
@@ -189,7 +188,7 @@ Result<Item> PCloud::upload(ByteView contents, const std::string& sha1, const Fo
     LOG_ERROR("{}; deleting bad upload", text);
     if (const auto removed = call("GET", "deletefile?fileid=" + id, opDelegate); !removed)
       LOG_ERROR("failed to delete pCloud file {} (fileid {}): {}", path, id, removed.error());
-    return failure(text, kDamaged);
+    return failure(text, code::kDamagedInUpload);
   };
   if (*size != contents.size())
     return damaged(fmt::format("pCloud size mismatch uploading {}: sent {} bytes but pCloud has {}", path,
@@ -217,7 +216,7 @@ Result<Item> PCloud::createFile(ByteView contents, const Folder& folder, const s
   for (int attempt = 1;; ++attempt) {
     auto item = upload(contents, sha1, folder, uploadName, path, dtd, opDelegate);
     if (!item) {
-      if (!item.error().isErrorWithDomain(kErrorDomain, kDamaged) || !opDelegate) return item;
+      if (!item.error().isErrorWithDomain(kErrorDomain, code::kDamagedInUpload) || !opDelegate) return item;
       TRY(opDelegate->opShouldContinue());
       if (attempt < kMostDamagedUploads) continue;
       LOG_ERROR("tried {} times to overwrite {}", attempt, path);

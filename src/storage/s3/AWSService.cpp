@@ -30,7 +30,7 @@ std::optional<Error> serviceErrorOf(const CloudRequest& request, const CloudRepl
   if (reply.isSuccess()) return {};
   const auto [code, message] = refusalOf(reply.body);
   return Error(
-             AWSService::errorDomain, reply.status == 404 ? -2 : reply.status,
+             AWSService::errorDomain, reply.status == 404 ? code::kNotFound : reply.status,
              fmt::format("{}: {}", request.forLog(),
                          message.empty() ? fmt::format("the service answered with status {}", reply.status) : message))
       .with("AmazonCode", code);

@@ -76,7 +76,7 @@ Result<> S3ItemFS::recoverDeletedFileAtPath(const std::string& path, const std::
     TRY(service_.deleteObjectAtPath(path, id, opDelegate));
   }
   if (TRY(isThere(path, opDelegate))) return {};
-  return fail(errorDomain(), -2, path + " has no version to recover");
+  return fail(errorDomain(), code::kNotFound, path + " has no version to recover");
 }
 
 Result<bool> S3ItemFS::isThere(const std::string& path, OpDelegate* opDelegate) const {

@@ -50,7 +50,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
                               message.find('\'', found + kExpecting.size()) - found - kExpecting.size());
     return region.empty() ? error : error.with(S3Service::kRegion, region);
   };
-  if (reply.status == 404) return failure(-2, fmt::format("{} not found", objectOf(request)));
+  if (reply.status == 404) return failure(code::kNotFound, fmt::format("{} not found", objectOf(request)));
   if (reply.status == 403 && code == "InvalidObjectState" && request.method == "GET")
     return failure(code::kArchived, fmt::format("{} not downloadable", objectOf(request)));
   const Error error =

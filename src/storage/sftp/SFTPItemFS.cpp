@@ -155,7 +155,7 @@ Result<> SFTPItemFS::makeDirectory(SFTPServerImpl& server, const std::string& pa
   if (hadDirectory_) {
     const auto found = server.itemAtPath(directory_);
     if (!found && found.error().isNotFound())
-      return fail(kErrorDomain, kNotMounted, fmt::format("the folder {} was moved or removed", directory_));
+      return fail(kErrorDomain, code::kNotMounted, fmt::format("the folder {} was moved or removed", directory_));
   }
   return server.createDirectory(path);
 }

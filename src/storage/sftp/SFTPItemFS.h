@@ -21,7 +21,6 @@ namespace kiv {
 class SFTPItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "SFTPItemFSErrorDomain";
-  static constexpr int64_t kNotMounted = -35;  // ends a run, as when a disk is not mounted
 
   SFTPItemFS(SFTPServerFactory& servers, SFTPLogin login, std::string tempDirectory,
              std::chrono::milliseconds retryPause = std::chrono::seconds(1))

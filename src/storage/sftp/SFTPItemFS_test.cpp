@@ -176,7 +176,7 @@ TEST_F(SFTPItemFSTest, FolderThatWasMovedAwayIsNotMadeAnew) {
   ASSERT_TRUE(create(bytesOf("0"), at("packs/object")));
   const std::string folder = server_.files() + "/location";
   std::filesystem::rename(folder, folder + " moved");
-  EXPECT_EQ(create(bytesOf("1"), at("packs/other")).error().code(), SFTPItemFS::kNotMounted);
+  EXPECT_EQ(create(bytesOf("1"), at("packs/other")).error().code(), code::kNotMounted);
   EXPECT_FALSE(std::filesystem::exists(folder));
 }
 

@@ -338,7 +338,7 @@ Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::stri
     const auto directory = above == path ? fail(error) : attributesAtPath(above, LIBSSH2_SFTP_STAT);
     if (directory || !directory.error().isNotFound()) return fail(error);
   }
-  return fail(errorDomain, -2, path + ": not found");
+  return fail(errorDomain, code::kNotFound, path + ": not found");
 }
 
 Result<Item> SFTPServerImpl::itemAtPath(const std::string& path) {
@@ -401,7 +401,7 @@ Result<SFTPServerImpl::Handle> SFTPServerImpl::openForReading(const std::string&
   Handle file = open(path, LIBSSH2_FXF_READ, LIBSSH2_SFTP_OPENFILE);
   if (file) return file;
   const Error error = lastError(fmt::format("sftp open({}) for reading", path));
-  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return fail(errorDomain, -2, path + " not found");
+  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return fail(errorDomain, code::kNotFound, path + " not found");
   // Some servers give one of these errors for a file that doesn't exist.
   if (error.code() == LIBSSH2_FX_PERMISSION_DENIED || error.code() == LIBSSH2_FX_FAILURE)
     TRY(attributesAtPath(path, LIBSSH2_SFTP_STAT));

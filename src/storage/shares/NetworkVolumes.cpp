@@ -71,13 +71,13 @@ Result<NetworkVolume> NetworkVolumes::existing(const std::string& uncPath) const
     // "//server/a_b" and "//server/a/b" have the same file.
     if (volume.uncPath == withSlashes(uncPath)) return volume;
   }
-  return fail(errorDomain, -2, path + " not found");
+  return fail(errorDomain, code::kNotFound, path + " not found");
 }
 
 Result<NetworkVolume> NetworkVolumes::existingForPath(const std::string& path) const {
   for (NetworkVolume& share : TRY(allExisting()))
     if (slashed(path).starts_with(slashed(share.uncPath))) return std::move(share);
-  return fail(errorDomain, -2, "network volume not found: " + path);
+  return fail(errorDomain, code::kNotFound, "network volume not found: " + path);
 }
 
 Result<> NetworkVolumes::save(const NetworkShare& share) const {
@@ -109,7 +109,8 @@ Result<> NetworkVolumes::remove(const std::string& uncPath, const IsInUse& isInU
 Result<std::shared_ptr<UNCVolume>> NetworkVolumes::acquire(const std::string& uncPath) {
   const NetworkVolume volume = TRY(existing(uncPath));
   const auto password = secrets_.load(Secret::passwordForUNCPath(uncPath));
-  if (!password && !password.error().isErrorWithDomain(SecretStore::errorDomain, -2)) return fail(password.error());
+  if (!password && !password.error().isErrorWithDomain(SecretStore::errorDomain, code::kNotFound))
+    return fail(password.error());
   return factory_.acquire({.protocol = volume.protocol,
                            .uncPath = volume.uncPath,
                            .username = volume.username,
@@ -119,7 +120,7 @@ Result<std::shared_ptr<UNCVolume>> NetworkVolumes::acquire(const std::string& un
 Result<std::shared_ptr<UNCVolume>> acquireNetworkVolume(NetworkVolumes* volumes, const std::string& uncPath) {
   if (volumes) {
     auto volume = volumes->acquire(uncPath);
-    if (volume || !volume.error().isErrorWithDomain(NetworkVolumes::errorDomain, -2)) return volume;
+    if (volume || !volume.error().isErrorWithDomain(NetworkVolumes::errorDomain, code::kNotFound)) return volume;
   }
   return fail(NetworkVolumes::errorDomain, -1, "network volume not found: " + uncPath);
 }

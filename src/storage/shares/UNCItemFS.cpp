@@ -44,7 +44,7 @@ auto UNCItemFS::perform(const std::string& path, Operation operation, const Args
     const auto files = TRY(mountedFiles());
     return std::invoke(operation, *files, local, args...);
   });
-  if (!answer && answer.error().isNotFound()) return fail(UNCVolume::errorDomain, -2, path + " not found");
+  if (!answer && answer.error().isNotFound()) return fail(UNCVolume::errorDomain, code::kNotFound, path + " not found");
   return answer;
 }
 

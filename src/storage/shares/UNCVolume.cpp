@@ -19,7 +19,7 @@ UNCVolume::~UNCVolume() {
 
 Result<> UNCVolume::checkMounted() const {
   if (TRY(isMountPoint(mountPoint_))) return {};
-  return fail(errorDomain, LocalItemFS::kNotMounted, uncPath_ + " is not mounted");
+  return fail(errorDomain, code::kNotMounted, uncPath_ + " is not mounted");
 }
 
 // --- Use ---
@@ -47,7 +47,7 @@ void UNCVolume::unmountIfIdleFor(std::chrono::nanoseconds time) {
 // --- Connection ---
 
 bool UNCVolume::isLostConnection(const Error& error) const {
-  if (error.code() == LocalItemFS::kNotMounted) return true;
+  if (error.code() == code::kNotMounted) return true;
   const bool isPosix = error.domain() == kPosixErrorDomain;
   // EINVAL is not among these: it is the answer to names that the server can't have.
   for (const int number : {EIO, ENXIO, EBADF, EPIPE, ENETDOWN, ECONNRESET, ENOTCONN, ETIMEDOUT, EHOSTDOWN})
@@ -70,7 +70,7 @@ Result<> UNCVolume::reconnectAfter(const Error& error, int attempt, uint64_t gen
     if (mounted) return {};
     reason = mounted.error();
   }
-  return fail(Error(errorDomain, kLostConnection, "lost connection to " + uncPath_)
+  return fail(Error(errorDomain, code::kConnectionLost, "lost connection to " + uncPath_)
                   .with("NSUnderlyingError", std::make_shared<const Error>(std::move(reason))));
 }
 

@@ -16,7 +16,6 @@ namespace kiv {
 class UNCVolume final {
  public:
   static constexpr std::string_view errorDomain = ShareMounter::errorDomain;
-  static constexpr int64_t kLostConnection = -55;
 
   UNCVolume(std::string uncPath, std::string mountPoint, ShareMounter& mounter)
       : uncPath_(std::move(uncPath)), mountPoint_(std::move(mountPoint)), mounter_(mounter) {}
@@ -26,11 +25,11 @@ class UNCVolume final {
   const std::string& mountPoint() const { return mountPoint_; }
   uint64_t mountGeneration() const { return mountGeneration_; }  // changes each time that the share is mounted
 
-  // Without its share, the mount point is an empty directory of the local disk. Then this fails with -35.
+  // Without its share, the mount point is an empty directory of the local disk. Then this fails with code::kNotMounted.
   Result<> checkMounted() const;
 
   // Runs a step, a function () -> Result<T>. When the step finds the connection lost, the share is mounted again and
-  // the step repeated, twice at most; after that the error is kLostConnection.
+  // the step repeated, twice at most; after that the error is code::kConnectionLost.
   template <class Step>
   std::invoke_result_t<Step&> perform(Step step) {
     for (int attempt = 1;; ++attempt) {

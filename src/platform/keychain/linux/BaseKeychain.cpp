@@ -76,7 +76,7 @@ Result<KeychainItem> BaseKeychain::existingItem(const std::string& label, const 
   const auto service = openService();
   const auto items = service ? TRY(search(service.get(), label, &account)) : nullptr;
   if (!items)
-    return fail(errorDomain, -2,
+    return fail(errorDomain, code::kNotFound,
                 fmt::format("No keychain item found with label '{}' and account '{}'", label, account));
 
   const auto item = SECRET_ITEM(items->data);
