@@ -1,5 +1,6 @@
 #include "kivagent/run/BackupPass.h"
 
+#include "core/base/ZoLog.h"
 #include "kivagent/run/FolderRecords.h"
 
 namespace kiv {

@@ -1,12 +1,14 @@
 #include "kivagent/run/DatalessFileEvictor.h"
 
 #include "core/base/Sleep.h"
+#include "core/base/ThreadIfAllowed.h"
 
 namespace kiv {
 
 void DatalessFileEvictor::enqueueLocalPath(std::string path) {
   const std::lock_guard lock(mutex_);
   paths_.push_back(std::move(path));
+  if (!thread_.joinable()) thread_ = threadIfAllowed([this](const std::stop_token& end) { work(end); });
 }
 
 void DatalessFileEvictor::waitForCompletion() {
