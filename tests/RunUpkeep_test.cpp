@@ -35,7 +35,8 @@ class RunUpkeep : public testing::Test {
     const std::string record = std::ranges::min(runs_.records());
     fs::remove(record);
     const auto index = BackupSetDB::open(indexDirectory(), "folder").value();
-    EXPECT_TRUE(index->deleteBackupRecordWithRelativePath(record.substr(record.find("/" + runs_.plan.planUUID))));
+    EXPECT_TRUE(
+        index->deleteBackupRecordWithRelativePath(record.substr(record.find("/" + runs_.plan.planUUID))).has_value());
   }
   TestRuns runs_;
 };

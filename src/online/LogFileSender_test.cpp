@@ -42,7 +42,7 @@ TEST(LogFileSender, SendsTheAgentsLogsInOrder) {
     EXPECT_EQ(textOf(LZ4Compressor::lz4Inflate(file).value()), text);
   }
   EXPECT_FALSE(BooleanIO::read(upload).value());
-  EXPECT_FALSE(BooleanIO::read(upload));
+  EXPECT_FALSE(BooleanIO::read(upload).has_value());
 
   ASSERT_TRUE(sender.sendAgentLogFiles({}));
   EXPECT_EQ(server.requests().at(1).body[0], '\0');

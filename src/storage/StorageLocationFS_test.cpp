@@ -31,7 +31,7 @@ StorageLocationFS over(std::string pathPrefix) {
 }
 
 std::string errorText(const auto& result) {
-  return result ? "" : result.error().description();
+  return result.has_value() ? "" : result.error().description();
 }
 
 TEST(StorageLocationFS, JoinsPaths) {

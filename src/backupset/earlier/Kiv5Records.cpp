@@ -81,7 +81,7 @@ struct ReadFields {
   template <class Field>
   void operator()(std::string_view, Field& field) {
     if (error) return;
-    if (auto result = input.read<Field>())
+    if (auto result = input.read<Field>(); result.has_value())
       field = *std::move(result);
     else
       error = std::move(result).error();

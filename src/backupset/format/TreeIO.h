@@ -41,7 +41,7 @@ class TreeInput {
  private:
   template <class Value, class Field>
   void take(Result<Value>&& result, Field& field) {
-    if (result)
+    if (result.has_value())
       field = static_cast<Field>(*std::move(result));
     else
       error = std::move(result).error();

@@ -237,7 +237,7 @@ void BackupSetDB::willAdd(const std::string& blobIdentifier) {
                               "UNION ALL SELECT 1 FROM trees LIMIT 1"));
       return row.next();
     });
-    if (!hasObjects || *hasObjects) return;
+    if (!hasObjects.has_value() || *hasObjects) return;
     newIdentifiers_ = std::make_unique<NewIdentifiers>();
     beganEmpty_ = true;
   });

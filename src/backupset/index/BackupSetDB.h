@@ -111,7 +111,7 @@ class BackupSetDB final {
       -> std::invoke_result_t<Block, Connection&> {
     auto result = database_->inDatabase(
         [&](Connection& db) { return waitingRows_.inTransaction(db, [&] { return block(db); }); });
-    if (result && durability == Durability::full) TRY(waitingRows_.waitForDisk());
+    if (result.has_value() && durability == Durability::full) TRY(waitingRows_.waitForDisk());
     return result;
   }
   void interrupt() { database_->interrupt(); }  // from any thread: the running statement fails with 9

@@ -147,7 +147,7 @@ TEST_F(BackupSetDBTest, NotTooManyBlobsWait) {
 TEST_F(BackupSetDBTest, BlobsComeWhileOthersAreWritten) {
   const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
   std::jthread writer([&](const std::stop_token& stop) {
-    while (!stop.stop_requested()) EXPECT_TRUE(db_->isInitialized());
+    while (!stop.stop_requested()) EXPECT_TRUE(db_->isInitialized().has_value());
   });
   for (int i = 0; i < 2'000; ++i) {
     ASSERT_TRUE(db_->insertPackedBlobLoc(packed(std::to_string(i), "/p/1.pack", 10 * i), pack));
@@ -172,7 +172,7 @@ TEST_F(BackupSetDBTest, NoObjectIsWrittenBeforeItsPack) {
     addPack("/p/2.pack");
     return {};
   }));
-  ASSERT_TRUE(writing.get());
+  ASSERT_TRUE(writing.get().has_value());
   EXPECT_THAT(rowsOf(cacheDir_, "SELECT blob_identifier, p.id IS NULL FROM packed_blobs b LEFT JOIN pack_files p "
                                 "ON p.id = pack_file_id"),
               ElementsAre("/p/1.pack|0"));
@@ -182,7 +182,7 @@ TEST_F(BackupSetDBTest, EndsAlthoughItCanNotWrite) {
   const auto pack = db_->insertUncommittedPackFileWithRelativePath("/p/1.pack", false, "STANDARD").value();
   rowsOf(cacheDir_, "ALTER TABLE pack_files RENAME TO other");  // as damage does
   ASSERT_TRUE(db_->insertPackedBlobLoc(packed("a", "/p/1.pack", 0), pack));
-  EXPECT_FALSE(db_->isInitialized());
+  EXPECT_FALSE(db_->isInitialized().has_value());
   ASSERT_TRUE(db_->insertPackedBlobLoc(packed("b", "/p/1.pack", 10), pack));
   db_.reset();
 }

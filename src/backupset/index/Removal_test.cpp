@@ -72,7 +72,7 @@ class RemovalTest : public TestIndex {
 TEST_F(RemovalTest, TakesWhatNoRecordNeedsAndNothingElse) {
   EXPECT_THAT(cleanUp(), IsEmpty());
 
-  ASSERT_TRUE(db_->deleteBackupRecordWithRelativePath("/r1"));
+  ASSERT_TRUE(db_->deleteBackupRecordWithRelativePath("/r1").has_value());
   EXPECT_THAT(cleanUp(), UnorderedElementsAre("/s/blobpacks/oldv1", "/s/objects/u1"));
   EXPECT_EQ(ids("backup_records"), "2");
   EXPECT_EQ(ids("trees"), "1,4");
@@ -84,7 +84,7 @@ TEST_F(RemovalTest, TakesWhatNoRecordNeedsAndNothingElse) {
   EXPECT_THAT(rows("SELECT * FROM tree_unpacked_blob_refs"), IsEmpty());
   EXPECT_THAT(rows("SELECT * FROM backup_record_tree_refs"), ElementsAre("2|4"));
 
-  ASSERT_TRUE(db_->deleteBackupRecordWithRelativePath("/r2"));
+  ASSERT_TRUE(db_->deleteBackupRecordWithRelativePath("/r2").has_value());
   EXPECT_THAT(cleanUp(), UnorderedElementsAre("/s/treepacks/trees", "/s/blobpacks/shared", "/s/objects/u2"));
 }
 

@@ -36,7 +36,7 @@ class SearchTest : public TestIndex, public BackupSetDBSearchDelegate {
     const auto read = [&](const std::string& path) -> Result<BackupRecord> {
       if (path == unreadable_) return fail("TestErrorDomain", unreadableCode_, "can't read " + path);
       // Others can use the index meanwhile.
-      EXPECT_TRUE(db_->isInitialized());
+      EXPECT_TRUE(db_->isInitialized().has_value());
       return BackupRecord{.localPath = path};
     };
     return searchFor(*db_, text, read, 5, *this);

@@ -95,7 +95,7 @@ Result<> checkIntegrity(BackupSetDB& index, const std::function<bool()>& shouldS
 
 void checkpointAndTruncateWAL(BackupSetDB& index) {
   const auto done = index.inDatabase([](Connection& db) { return db.checkpoint(); });
-  if (!done)
+  if (!done.has_value())
     LOG_WARN("error checkpointing {}: {}", index.path(), done.error());
   else if (!*done)
     LOG_INFO("WAL checkpoint of {} was busy; the WAL will be truncated later", index.path());

@@ -79,7 +79,7 @@ class WaitingRows final {
       TRY(write(db));
       return block();
     });
-    if (result) wereWritten();
+    if (result.has_value()) wereWritten();
     return result;
   }
 

@@ -126,7 +126,7 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
   }
   BackupSetCleaner cleaner() { return {slfs_, {.planUUID = uuid_}, nullptr, *index_}; }
   void clean() {
-    EXPECT_TRUE(cleaner().deleteUnreferencedData(BackupSetCleaner::UnknownObjects::stay, {}, nullptr, 0));
+    EXPECT_TRUE(cleaner().deleteUnreferencedData(BackupSetCleaner::UnknownObjects::stay, {}, nullptr, 0).has_value());
   }
 
   // --- Loading ---
@@ -188,7 +188,7 @@ TEST_F(BackupSetDBLoaderTest, GivesTheTablesThatTheWriterLeftHoweverOftenItIsInt
     root.aclBlobLoc = attributes.aclBlobLoc;
     ASSERT_TRUE(writer.putBackupRecord(record(root, "B"), {}));
     ASSERT_TRUE(writer.putBackupRecord(record(attributes, "B"), {}));
-    ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(first, nullptr));
+    ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(first, nullptr).has_value());
   }
   clean();
   const auto written = content(*index_);
@@ -364,7 +364,7 @@ TEST_F(BackupSetDBLoaderTest, EntersARecordThatACrashKeptFromTheIndex) {
   ASSERT_TRUE(load(*index_, What::missingRecords));
   EXPECT_EQ(counts_[0], 0U) << "nothing to do";
 
-  ASSERT_TRUE(index_->deleteBackupRecordWithRelativePath(path));
+  ASSERT_TRUE(index_->deleteBackupRecordWithRelativePath(path).has_value());
   ASSERT_TRUE(load(*index_, What::missingRecords));
   EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
   EXPECT_EQ(content(*index_), written);
@@ -536,7 +536,7 @@ TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
   ASSERT_TRUE(writer.putBackupRecord(record(tree), {}));
   const auto files = fs_->files;
   backUp("new");
-  ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr));
+  ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr).has_value());
   clean();
   for (const bool treeIsBack : {false, true}) {
     fs_->files[path] = files.at(path);
@@ -546,7 +546,7 @@ TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
     EXPECT_EQ(index_->countOfUnreadableBackupRecords().value(), treeIsBack);
     ASSERT_TRUE(load(*index_, What::missingRecords));
     EXPECT_EQ(counts_[0], 0U) << "nothing to do";
-    ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr)) << "as retention does";
+    ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr).has_value()) << "as retention does";
   }
 }
 
@@ -556,13 +556,13 @@ TEST_F(BackupSetDBLoaderTest, CompletesAnIndexThatIsOlderThanTheSet) {
   for (const bool hasNewObjects : {true, false}) {
     const auto old = backUp("old"), deleted = backUp("deleted");
     backUp("same");
-    ASSERT_TRUE(index_->deleteBackupRecordWithRelativePath(deleted));
+    ASSERT_TRUE(index_->deleteBackupRecordWithRelativePath(deleted).has_value());
     fs_->files.erase(deleted);
     index_.reset();
     std::filesystem::copy(indexPath("written"), indexPath("copy"));
     index_ = openIndex("written");
     backUp(hasNewObjects ? "new" : "same");
-    EXPECT_TRUE(hasNewObjects || cleaner().deleteBackupRecordWithRelativePath(old, nullptr));
+    EXPECT_TRUE(hasNewObjects || cleaner().deleteBackupRecordWithRelativePath(old, nullptr).has_value());
 
     index_ = openIndex("copy");
     ASSERT_TRUE(load(*index_, What::missingRecords));

@@ -41,7 +41,7 @@ Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUI
                                               const Visit& visit) const {
   const auto visitIfThere = [&](const std::string& relativePath, Date created) -> Result<bool> {
     const auto goOn = visit(relativePath, created);
-    if (!goOn && goOn.error().isNotFound()) return true;  // it was deleted since it was listed
+    if (!goOn.has_value() && goOn.error().isNotFound()) return true;  // it was deleted since it was listed
     return goOn;
   };
   std::vector<std::pair<std::string, Date>> ofFuture;

@@ -52,7 +52,7 @@ class CachedFile final {
   std::invoke_result_t<Use, const Content&> read(OpDelegate* opDelegate, Use&& use) {
     const auto content = TRY(open(nullptr, opDelegate));
     auto result = use(*content);
-    if (result || content->fetched_) return result;
+    if (result.has_value() || content->fetched_) return result;
     logDamage(result.error());
     const auto fetched = TRY(open(content.get(), opDelegate));
     return use(*fetched);

@@ -54,8 +54,8 @@ class BackupSetCleanerTest : public BackupSetWriterTest {
 TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
   const auto first = putRecord(1), second = putRecord(2);
   ASSERT_TRUE(put(Bytes(20'000'001, 7)));  // in no record
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
-  ASSERT_TRUE(clean());
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr).has_value());
+  ASSERT_EQ(clean(), true);
   EXPECT_THAT(lines_, ElementsAre("Removing unreferenced data: removed 2 unreferenced folder listings",
                                   "Removing unreferenced data: deleting 1 unreferenced pack file(s)"));
   EXPECT_EQ(count("packed_blobs"), 2);
@@ -66,9 +66,10 @@ TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
     EXPECT_EQ(read(left.blobLoc), text);
   }
 
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(second.relativePath(), nullptr));
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(second.relativePath(), nullptr)) << "gone already";
-  ASSERT_TRUE(clean());
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(second.relativePath(), nullptr).has_value());
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(second.relativePath(), nullptr).has_value())
+      << "gone already";
+  ASSERT_EQ(clean(), true);
   EXPECT_THAT(files(), IsEmpty());
   EXPECT_EQ(count("pack_files"), 0);
   EXPECT_EQ(count("unpacked_blobs"), 0);
@@ -76,15 +77,15 @@ TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
 
 TEST_F(BackupSetCleanerTest, LooksForUnreferencedDataOnlyAfterChanges) {
   const auto first = putRecord(1), second = putRecord(2);
-  ASSERT_TRUE(clean());
+  ASSERT_EQ(clean(), true);
   execute("DELETE FROM tree_packed_blob_refs");  // a change that the index doesn't notice
-  ASSERT_TRUE(clean());
+  ASSERT_EQ(clean(), true);
   EXPECT_EQ(count("packed_blobs"), 3);
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
-  ASSERT_TRUE(clean());
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr).has_value());
+  ASSERT_EQ(clean(), true);
   EXPECT_EQ(count("packed_blobs"), 0);
   ASSERT_TRUE(put("in no record"));
-  ASSERT_TRUE(clean());
+  ASSERT_EQ(clean(), true);
   EXPECT_EQ(count("packed_blobs"), 0);
 }
 
@@ -105,9 +106,9 @@ TEST_F(BackupSetCleanerTest, KeepsNoOldListingsOfALargeFolder) {
     const auto next = record(writer_->putTree(Tree(all), "A", buffers_, {}).value(), hour);
     ASSERT_TRUE(writer_->putBackupRecord(next, {}));
     if (last) {
-      ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(last->relativePath(), nullptr));
+      ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(last->relativePath(), nullptr).has_value());
     }
-    ASSERT_TRUE(clean());
+    ASSERT_EQ(clean(), true);
     last = next;
   }
   uint64_t stored = 0;
@@ -121,7 +122,7 @@ TEST_F(BackupSetCleanerTest, SparesTheDataOfRecordsThatTheIndexLacks) {
   const auto before = files();
   loseRecords();  // the power went between the record's upload and its row
   startCleaner();
-  ASSERT_TRUE(clean());
+  ASSERT_EQ(clean(), true);
   EXPECT_EQ(files(), before);
   EXPECT_EQ(count("backup_records"), 1);
   EXPECT_THAT(lines_, IsEmpty());
@@ -147,14 +148,14 @@ TEST_F(BackupSetCleanerTest, ARecordThatCannotBeReadEndsTheRemoval) {
   fs_->files[record.relativePath()].resize(10);
   CachedFile(slfs_, uuid_, record.relativePath()).removeCachedFile();
   startCleaner();
-  EXPECT_FALSE(clean());
+  EXPECT_FALSE(clean().has_value());
   EXPECT_EQ(count("trees"), 2);
 }
 
 TEST_F(BackupSetCleanerTest, RemovesNothingByADamagedIndex) {
   const auto first = putRecord(1);
   putRecord(2);
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr));
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(first.relativePath(), nullptr).has_value());
   const auto before = files();
   const int64_t page = std::stoll(rows("SELECT rootpage FROM sqlite_master WHERE name = 'tree_tree_refs'")[0]);
   cleaner_.reset();
@@ -169,26 +170,26 @@ TEST_F(BackupSetCleanerTest, RemovesNothingByADamagedIndex) {
   db_ = open().value();
   startCleaner();
   const auto cleaned = clean();
-  ASSERT_FALSE(cleaned);
+  ASSERT_FALSE(cleaned.has_value());
   EXPECT_TRUE(cleaned.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT)) << cleaned.error().description();
   EXPECT_EQ(files(), before);
 }
 
 TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
   const auto record = putRecord(1), deleted = putRecord(2);
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(deleted.relativePath(), nullptr));
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(deleted.relativePath(), nullptr).has_value());
   refuseRemoval(s3Refusal_);
   EXPECT_EQ(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr).error().description(),
             "Unable to remove backup record " + record.relativePath() + ": refused")
       << "there are no locks";
   startCleaner(30);
-  EXPECT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr));
+  EXPECT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr).has_value());
   EXPECT_EQ(count("backup_records"), 1) << "its data must stay too";
 
   const Bytes large(20'000'001, 7);
   ASSERT_TRUE(put(large));
   const size_t packs = count("pack_files");
-  ASSERT_TRUE(clean());
+  ASSERT_EQ(clean(), true);
   EXPECT_THAT(rows("SELECT valid FROM unpacked_blobs"), ElementsAre("1"));
   EXPECT_EQ(count("pack_files"), packs);
   EXPECT_FALSE(put(large).value().uploaded);
@@ -196,7 +197,7 @@ TEST_F(BackupSetCleanerTest, KeepsWhatIsLocked) {
   const std::string text = "retained until then, until 2050-01-02T03:04:05.5Z.";
   refuseRemoval(refuse("GoogleCloudStorageErrorDomain", -12, {{"errorMessage", text}}));
   ASSERT_TRUE(put("new"));  // without a change, the cleaner tries again only a day later
-  ASSERT_TRUE(clean());
+  ASSERT_EQ(clean(), true);
   EXPECT_THAT(rows("SELECT valid, locked_until FROM unpacked_blobs"), ElementsAre("1|2524705445.5"));
   EXPECT_THAT(rows("SELECT locked_until FROM pack_files WHERE locked_until IS NOT NULL"), Each("2524705445.5"));
 }
@@ -215,7 +216,7 @@ TEST_F(BackupSetCleanerTest, SparesUnknownFilesThatMayBelongToAnUnlistedRecord) 
   for (const auto& path : {old, young, earlier, standalone}) fs_->files[path] = Bytes(10, 1);
   fs_->dates[young] = now() - std::chrono::minutes(2);
   const auto left = [&](UnknownObjects unknownObjects) {
-    EXPECT_TRUE(clean(unknownObjects));
+    EXPECT_TRUE(clean(unknownObjects).has_value());
     auto left = files();
     std::erase_if(left, [&](const auto& path) { return std::ranges::find(before, path) != before.end(); });
     return left;
@@ -259,12 +260,12 @@ TEST_F(BackupSetCleanerTest, RemovesNothingOfAnotherSet) {
 TEST_F(BackupSetCleanerTest, TriesAgainWhatFailed) {
   const auto record = putRecord(1);
   ASSERT_TRUE(put(Bytes(20'000'001, 7)));
-  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr));
+  ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr).has_value());
   refuseRemoval(refuse("Test", 1));
-  EXPECT_FALSE(clean());
+  EXPECT_FALSE(clean().has_value());
   EXPECT_EQ(count("pack_files"), 2);
   refuseRemoval(refuse("Test", -2));  // somebody else has removed them
-  EXPECT_TRUE(clean());
+  EXPECT_EQ(clean(), true);
   EXPECT_EQ(count("pack_files"), 0);
   EXPECT_EQ(count("unpacked_blobs"), 0);
 }

@@ -108,7 +108,7 @@ void setDate(Json& object, std::string_view key, const std::optional<Date>& date
   if (date) object[std::string(key)] = wholeSecondsSince1970(*date);
 }
 
-std::expected<Json, Error> parse(ByteView text) {
+Result<Json> parse(ByteView text) {
   TRY(checkSize(textOf(text)));
   try {
     return withinMemory([&] { return Result<Json>(Json::parse(text.begin(), text.end())); });

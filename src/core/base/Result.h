@@ -7,10 +7,20 @@
 
 namespace kiv {
 
-// What every operation that can fail returns. Results must not be dropped: clang-tidy's
-// bugprone-unused-return-value knows std::expected.
+// What every operation that can fail returns. It must not be dropped.
 template <class T = void>
-using Result = std::expected<T, Error>;
+class [[nodiscard]] Result : public std::expected<T, Error> {
+ public:
+  using std::expected<T, Error>::expected;
+};
+
+// Has no conversion to bool, which would look like the answer: ask has_value().
+template <>
+class [[nodiscard]] Result<bool> : public std::expected<bool, Error> {
+ public:
+  using std::expected<bool, Error>::expected;
+  explicit operator bool() const = delete;
+};
 
 inline std::unexpected<Error> fail(Error error) {
   return std::unexpected<Error>(std::move(error));
@@ -34,7 +44,7 @@ T take(std::expected<T, Error>&& result) {
 #define TRY(...)                                                               \
   ({                                                                           \
     auto tryResult_ = (__VA_ARGS__);                                           \
-    if (!tryResult_) [[unlikely]]                                              \
+    if (!tryResult_.has_value()) [[unlikely]]                                  \
       return ::std::unexpected<::kiv::Error>(::std::move(tryResult_).error()); \
     ::kiv::detail::take(::std::move(tryResult_));                              \
   })

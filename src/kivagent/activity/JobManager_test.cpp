@@ -27,8 +27,8 @@ TEST(JobManager, HoldsJobsUntilTheyEnd) {
   {
     JobManager manager;
     EXPECT_FALSE(manager.containsUnfinishedJobs());
-    manager.startJob("1", std::make_unique<Job>(first, firstEnded));
-    manager.startJob("2", std::make_unique<Job>(second, secondEnded));
+    EXPECT_TRUE(manager.startJob("1", std::make_unique<Job>(first, firstEnded)));
+    EXPECT_TRUE(manager.startJob("2", std::make_unique<Job>(second, secondEnded)));
     manager.cancelJob("1");
     manager.cancelJob("1");
     manager.cancelJob("no such job");
@@ -37,7 +37,7 @@ TEST(JobManager, HoldsJobsUntilTheyEnd) {
     second.notify_all();
     while (manager.containsUnfinishedJobs()) std::this_thread::yield();
 
-    manager.startJob("3", std::make_unique<Job>(third, secondEnded));
+    EXPECT_TRUE(manager.startJob("3", std::make_unique<Job>(third, secondEnded)));
     manager.stopAllJobs("");
     while (manager.containsUnfinishedJobs()) std::this_thread::yield();
   }

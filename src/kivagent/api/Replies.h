@@ -55,9 +55,9 @@ Result<Json> reply(const Result<T>& result) {
 // An object with this one key, or an empty one when the value is missing or can't be found.
 template <class T>
 Result<Json> replyWith(const char* key, const Result<T>& value) {
-  if (!value && !value.error().isNotFound()) return fail(value.error());
+  if (!value.has_value() && !value.error().isNotFound()) return fail(value.error());
   Json object = Json::object();
-  if (value) object[key] = *value;
+  if (value.has_value()) object[key] = *value;
   return object;
 }
 

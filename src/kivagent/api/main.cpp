@@ -109,7 +109,7 @@ Result<> runAgent() {
                                             System::productVersion().value_or("unknown system")));
   CrashHandler::install(AgentCrashReport::newPath(constants.root), "KivAgent " KIV_VERSION);
   allowMoreOpenFiles();
-  ProcessPriority::lowerCPUPriority();  // a failure is logged, and the agent goes on
+  (void)ProcessPriority::lowerCPUPriority();  // a failure is logged, and the agent goes on
 
   TRY(SFTPServerImpl::initializeLibrary());
 
@@ -126,7 +126,7 @@ Result<> runAgent() {
   int closedPorts = 2;  // on the main queue
   const auto portIsOpen = [&] {
     queue.post([&] {
-      if (--closedPorts == 0) ServiceManager::tellReady();  // a failure is logged, too
+      if (--closedPorts == 0) (void)ServiceManager::tellReady();  // a failure is logged, too
     });
   };
   queue.post([&] {

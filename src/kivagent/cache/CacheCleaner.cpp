@@ -50,7 +50,7 @@ std::unique_ptr<Database> openIndex(const CachedBackupSet& set, const std::stop_
   }
   auto index = Database::openReadOnly(path, stop);
   const auto loaded = index ? isInitialized(**index) : fail(index.error());
-  if (!loaded)
+  if (!loaded.has_value())
     LOG_ERROR("cache cleanup: failed to open {}: {}", path, loaded.error());
   else if (!*loaded)
     LOG_INFO("cache cleanup: {} isn't loaded; not looking for {} treepacks", path, purpose);

@@ -116,7 +116,7 @@ TEST_F(SyncCycleTest, what_is_wrong_stops_nothing_else) {
 
 TEST_F(SyncCycleTest, the_service_hears_of_every_change) {
   const BackupPlan own = addPlan("password");
-  valueOf(server_->settings.setAppPassword("app password"));
+  ASSERT_TRUE(server_->settings.setAppPassword("app password").has_value());
   EXPECT_FALSE(valueOf(sync()).contains("settings"));  // the group's key comes with this one
   reply_["settings"] = {{"encryptedAppPassword", seal("app password")}, {"logLevel", 2}};
 

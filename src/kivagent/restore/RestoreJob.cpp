@@ -188,7 +188,7 @@ Result<> RestoreJob::runPasses() {
       restore_.requestsArchivedObjects = true;
       const auto requested = runPass(true);
       restore_.requestsArchivedObjects = false;
-      if (!requested) return fail(requested.error());
+      if (!requested.has_value()) return fail(requested.error());
       TRY(job_.opShouldContinue());
       job_.log.writeLine("Finished requesting Glacier objects. Waiting for objects to become downloadable.");
       restore_.requestedArchivedObjects = true;

@@ -53,10 +53,10 @@ Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
                 *blobLoc.relativePath + " is gone from the storage location");
   if (tree) return std::make_shared<const Tree>(*std::move(tree));
 
-  // If the pack is still there, the tree is damaged, and others in the pack may be, too. No directory must get a tree
-  // from it again, so that all of them are stored anew.
+  // If the storage location answers, the pack is damaged or lost. No directory must get a tree from it again, so that
+  // all of them are stored anew.
   if (!control.stopRequested() && !tree.error().isTransientError() &&
-      slfs.itemExistsAtRelativePath(*blobLoc.relativePath, &control)) {
+      slfs.itemExistsAtRelativePath(*blobLoc.relativePath, &control).has_value()) {
     LOG_INFO("replacing invalid tree {}", blobLoc.description());
     if (const auto marked = prepared().index->setInvalidForPackFileWithRelativePath(*blobLoc.relativePath); !marked)
       LOG_ERROR("error setting trees of {} valid=false: {}", *blobLoc.relativePath, marked.error());

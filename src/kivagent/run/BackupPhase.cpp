@@ -131,7 +131,7 @@ void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCl
   for (const auto& [uuid, item] : *folders) {
     if (!item.isDirectory || uuid == "@eaDir") continue;  // left there by other programs
     const auto deleted = cleaner.deleteBackupFolderIfEmpty(uuid, &run.control);
-    if (!deleted)
+    if (!deleted.has_value())
       run.errors.errorOccurred(deleted.error());
     else if (*deleted)
       run.agent.delegate.kivServerBackupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
@@ -161,7 +161,7 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
   const auto removed = cleaner.deleteUnreferencedData(
       run.request.mode == RunRequest::kCleanupOnly ? UnknownObjects::go : UnknownObjects::stay,
       [&](const std::string& line) { run.log.writeLine(line); }, &run.control, prepared.plan.iterationsBetweenSleeps());
-  if (!removed) return run.errors.errorOccurred(removed.error());
+  if (!removed.has_value()) return run.errors.errorOccurred(removed.error());
   writeSize("Total stored size after cleanup:  ");
 }
 

@@ -239,7 +239,7 @@ std::unique_ptr<BackupSetLocks::Lease> BackupRunner::waitForStart() {
 
 void BackupRunner::checkFullDiskAccess() {
   const auto granted = FullDiskAccess::granted();
-  if (!granted) LOG_ERROR("error checking for full disk access: {}", granted.error());
+  if (!granted.has_value()) LOG_ERROR("error checking for full disk access: {}", granted.error());
   if (granted.value_or(true) || !run_.request.backsUp()) return;
   run_.agent.delegate.kivServerFullDiskAccessWasRevoked();
   run_.errors.errorOccurred(Error(RunControl::errorDomain, -1,

@@ -29,7 +29,7 @@ Result<> storeBackupPlan(Run& run, const PreparedRun& prepared) {
       return fail(RunControl::errorDomain, code::kDamaged, file.relativePath() + " is damaged");
     return BackupPlan::fromJSON(*json).isEqualToBackupPlan(prepared.plan);
   });
-  if (!isCurrent && !isCurrent.error().isNotFound() &&
+  if (!isCurrent.has_value() && !isCurrent.error().isNotFound() &&
       !isCurrent.error().isErrorWithDomain(RunControl::errorDomain, code::kDamaged))
     return fail(isCurrent.error());
   if (!run.request.backsUp()) return {};

@@ -68,7 +68,7 @@ Result<BackupPlan> planOfCurrentSet(KivServer& server, FoundSet& set) {
     return failure(fmt::format("The plan in backup set {} is that of another one: {:?}", set.uuid, plan.planUUID));
   if (plan.isEncrypted && !set.decryptor) return failure("encryptedkeyset.dat file is missing");
   plan.objectLockAvailable = set.location.s3BucketVersioningIsOn.value_or(false);
-  if (const auto isEnabled = set.slfs.isObjectLockEnabled())
+  if (const auto isEnabled = set.slfs.isObjectLockEnabled(); isEnabled.has_value())
     plan.objectLockAvailable = *isEnabled;
   else
     LOG_INFO("error checking for object lock availability: {}", isEnabled.error());

@@ -175,7 +175,7 @@ void Agent::runFinished(Running& running, const Activity& last, bool restartRequ
   if (!isRunning_) return;
   if (next)
     if (const auto current = server_.plans.backupPlanWithDbId(plan.planDbId.value_or(0)); current && current->active)
-      runBackupPlan(*current, *next, restartRequested);
+      (void)runBackupPlan(*current, *next, restartRequested);
   checkBackupSchedules();  // also of this plan, if it could not be started
 }
 
@@ -252,7 +252,7 @@ void Agent::checkBackupSchedules() {
       auto date = nextStart(plan, lastEnd);
       if (!date) continue;
       if (*date <= time) {
-        runBackupPlan(plan, RunRequest::kBackup, false, lastStart > lastEnd);
+        (void)runBackupPlan(plan, RunRequest::kBackup, false, lastStart > lastEnd);
         if (find(plan)) scheduledStarts_[id] = time;
         date = time + kScheduleInterval;  // in case it could not be started
       }
@@ -307,7 +307,7 @@ void Agent::volumeManagerVolumeDidMount(const Volume& volume) {
     return;
   }
   for (const BackupPlan& plan : *plans)
-    if (startsWithVolume(plan, volume)) runBackupPlan(plan);
+    if (startsWithVolume(plan, volume)) (void)runBackupPlan(plan);
 }
 
 // True if the plan backs up something on the volume, or writes to it.

@@ -38,7 +38,7 @@ TEST_F(AgentTest, StopOfAUserStays) {
   const BackupPlan plan = addPlan();
   auto held = holdSet(plan);
   atOnce([&] {
-    agent().runBackupPlan(plan);
+    EXPECT_TRUE(agent().runBackupPlan(plan));
     agent().stopBackup(plan);
     agent().backupPlanWasModified(plan);
   });
@@ -47,7 +47,7 @@ TEST_F(AgentTest, StopOfAUserStays) {
   held.reset();
 
   atOnce([&] {
-    agent().runBackupPlan(plan);
+    EXPECT_TRUE(agent().runBackupPlan(plan));
     agent().stopBackup(plan);
     server_->stop();
   });
@@ -73,17 +73,17 @@ TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
   const BackupPlan plan = addPlan();
   auto held = holdSet(plan);
   atOnce([&] {
-    agent().runBackupPlan(plan);
+    EXPECT_TRUE(agent().runBackupPlan(plan));
     agent().stopBackup(plan);
-    agent().runBackupPlan(plan);
+    EXPECT_TRUE(agent().runBackupPlan(plan));
     agent().stopBackup(plan);
   });
   waitForBackup(true);
   EXPECT_TRUE(isIdle());
   atOnce([&] {
-    agent().runBackupPlan(plan);
+    EXPECT_TRUE(agent().runBackupPlan(plan));
     agent().stopBackup(plan);
-    agent().runBackupPlan(plan);
+    EXPECT_TRUE(agent().runBackupPlan(plan));
   });
   held.reset();
   waitForBackup(false);
@@ -97,7 +97,7 @@ TEST_F(AgentTest, PauseHoldsWhenTheSetIsFree) {
     while (!activities().at(0).pauseReason.value_or("").starts_with(reason))
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
   };
-  atOnce([&] { agent().runBackupPlan(plan); });
+  atOnce([&] { EXPECT_TRUE(agent().runBackupPlan(plan)); });
   waitFor("Waiting for another job");
   atOnce([&] { agent().pauseAllBackupsUntil(now() + std::chrono::hours(1)); });
   waitFor("Paused until");
@@ -193,7 +193,7 @@ TEST_F(AgentTest, ScheduleGoesOnWhenARunCantStartAnew) {
     stored.creationDate = now() - std::chrono::days(2);
   }));
   auto held = holdSet(plan);
-  atOnce([&] { agent().runBackupPlan(plan, RunRequest::kValidate); });
+  atOnce([&] { EXPECT_TRUE(agent().runBackupPlan(plan, RunRequest::kValidate)); });
   valueOf(server_->database.inDatabase([](Connection& db) {
     return db.execute("CREATE TRIGGER full BEFORE INSERT ON activities WHEN NEW.sub_type = 'validate' "
                       "BEGIN SELECT RAISE(ABORT, 'disk full'); END");

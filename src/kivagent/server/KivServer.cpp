@@ -202,7 +202,7 @@ void KivServer::restartInterruptedBackups() {
       if (plan.planDbId != activity.backupPlanDbId) continue;
       if (!activity.abortReason && endsTheAgent(*plan.planDbId)) continue;
       LOG_INFO("restarting backup plan {}", plan.planUUID);
-      agent.runBackupPlan(plan);
+      (void)agent.runBackupPlan(plan);
     }
   }
 }

@@ -43,7 +43,7 @@ class TestServer : public testing::Test, private KivServerDelegate {
   // Returns the value, or ends the test with the error.
   template <class T>
   static T valueOf(Result<T> result) {
-    if (!result) throw std::runtime_error(result.error().description());
+    if (!result.has_value()) throw std::runtime_error(result.error().description());
     if constexpr (!std::is_void_v<T>) return *std::move(result);
   }
 

@@ -37,7 +37,7 @@ TEST_F(KivAgentConfigTest, FirstStartWritesTheDefaults) {
   ASSERT_FALSE(missing);
   EXPECT_TRUE(missing.error().isErrorWithDomain(KivAgentConfig::errorDomain, -2));
   EXPECT_EQ(missing.error().description(), path_ + " not found");
-  EXPECT_FALSE(file_.change([](KivAgentConfig&) { return Result<>(); }));
+  EXPECT_FALSE(file_.change([](KivAgentConfig&) { return Result<>(); }).has_value());
 
   EXPECT_EQ(file_.writeDefaults().value(), KivAgentConfig());
   EXPECT_EQ(file_.load().value(), KivAgentConfig());
@@ -128,7 +128,7 @@ TEST_F(KivAgentConfigTest, ChangesDoNotUndoEachOther) {
     config.logLevel = 1;
     return fail("Test", 1, "refused");
   });
-  EXPECT_FALSE(refused);
+  EXPECT_FALSE(refused.has_value());
   EXPECT_EQ(file_.load()->logLevel, 43);
   EXPECT_EQ(told_.size(), 40u);
 }

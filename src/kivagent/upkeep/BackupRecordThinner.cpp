@@ -33,7 +33,7 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
   if (deletedRecords_) {
     const auto removed = environment_.cleaner.deleteUnreferencedData(
         BackupSetCleaner::UnknownObjects::stay, environment_.writeLine, opDelegate, plan_.iterationsBetweenSleeps());
-    if (removed)
+    if (removed.has_value())
       deletedRecords_ = false;
     else if (!firstError)
       firstError = removed.error();

@@ -27,7 +27,7 @@ Result<bool> isBucketVersioned(ItemFSRequest& request, const std::string& bucket
   if (location.s3BucketVersioningIsOn || bucket.empty()) return location.s3BucketVersioningIsOn.value_or(false);
   LOG_INFO("checking for versioning on bucket {}", bucket);
   const Result<bool> isOn = ask();
-  if (!isOn) {
+  if (!isOn.has_value()) {
     TRY(shouldContinue(request.opDelegate));
     LOG_ERROR("error getting versioning for bucket {}: {}", bucket, isOn.error());
     return false;

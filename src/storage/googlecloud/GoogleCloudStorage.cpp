@@ -394,7 +394,8 @@ Result<> GoogleCloudStorage::recoverDeletedFileAtPath(const std::string& path, c
 Result<bool> GoogleCloudStorage::isObjectLockEnabledForPath(const std::string& path) {
   const std::string bucket = lastPathComponent(path);
   const auto isEnabled = isObjectRetentionEnabledForBucket(bucket, nullptr);
-  if (!isEnabled) LOG_DETAIL("failed to check object retention for bucket {}: {}", bucket, isEnabled.error());
+  if (!isEnabled.has_value())
+    LOG_DETAIL("failed to check object retention for bucket {}: {}", bucket, isEnabled.error());
   return isEnabled.value_or(false);
 }
 
