@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "core/base/InParallel.h"
 #include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
@@ -150,13 +151,18 @@ Result<Item> StorageLocationFS::createFile(ByteView contents, const std::string&
   return opened_.itemFS->createFile(contents, path, storageClass, lockUntil, dtd, opDelegate);
 }
 
+static Result<> unlessGone(Result<> removed) {
+  if (!removed && removed.error().isNotFound()) return {};
+  return removed;
+}
+
 Result<> StorageLocationFS::removeFileAtRelativePath(const std::string& relativePath,
                                                      const std::optional<std::string>& versionIds,
                                                      OpDelegate* opDelegate) const {
   if (relativePath.starts_with("glacier:")) return removeArchive(relativePath, opDelegate);
   const std::string path = TRY(fullPath(relativePath));
   LOG_INFO("deleting file {}", path);
-  return opened_.itemFS->removeFileAtPath(path, versionIds, opDelegate);
+  return unlessGone(opened_.itemFS->removeFileAtPath(path, versionIds, opDelegate));
 }
 
 Result<> StorageLocationFS::removeArchive(const std::string& relativePath, OpDelegate* opDelegate) const {
@@ -168,14 +174,28 @@ Result<> StorageLocationFS::removeArchive(const std::string& relativePath, OpDel
   const std::string vault = relativePath.substr(vaultStart, vaultEnd - vaultStart);
   const std::string archiveId = relativePath.substr(vaultEnd + 1);
   LOG_INFO("deleting Glacier archive {} in vault {}", archiveId, vault);
-  return opened_.deleteArchive(archiveId, vault, opDelegate);
+  return unlessGone(opened_.deleteArchive(archiveId, vault, opDelegate));
 }
 
 Result<> StorageLocationFS::removeDirectoryAtRelativePath(const std::string& relativePath,
                                                           OpDelegate* opDelegate) const {
   const std::string path = TRY(fullPath(relativePath));
   LOG_INFO("deleting directory {}", relativePath);
-  return opened_.itemFS->removeDirectoryAtPath(path, opDelegate);
+  return unlessGone(opened_.itemFS->removeDirectoryAtPath(path, opDelegate));
+}
+
+Result<> StorageLocationFS::removeDirectoryTree(const std::string& relativePath, const RemoveFile& removeFile,
+                                                OpDelegate* opDelegate) const {
+  ItemsByName items = TRY(itemsByNameIfPresent(relativePath, opDelegate));
+  for (const auto& [name, item] : items)
+    if (item.isDirectory)
+      TRY(removeDirectoryTree(stringByAppendingPathComponent(relativePath, name), removeFile, opDelegate));
+  std::erase_if(items, [](const auto& item) { return item.second.isDirectory; });
+  TRY(inParallel(items, [&](const auto& file) -> Result<> {
+    TRY(shouldContinue(opDelegate));
+    return removeFile(stringByAppendingPathComponent(relativePath, file.first), file.second);
+  }));
+  return removeDirectoryAtRelativePath(relativePath, opDelegate);
 }
 
 Result<uint64_t> StorageLocationFS::freeBytesAtRelativePath(const std::string& relativePath) const {

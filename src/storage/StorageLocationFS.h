@@ -54,10 +54,14 @@ class StorageLocationFS final {
   Result<Item> createFile(ByteView contents, const std::string& relativePath,
                           const std::optional<std::string>& storageClass, std::optional<Date> lockUntil,
                           DataTransferDelegate* dtd, OpDelegate* opDelegate) const;
-  // "glacier:VAULT:ARCHIVE" names an archive of a vault.
+  // What is gone already counts as removed. "glacier:VAULT:ARCHIVE" names an archive of a vault.
   Result<> removeFileAtRelativePath(const std::string& relativePath, const std::optional<std::string>& versionIds,
                                     OpDelegate* opDelegate) const;
   Result<> removeDirectoryAtRelativePath(const std::string& relativePath, OpDelegate* opDelegate) const;
+  // Removes a directory with all in it. `removeFile` is called for each file, by several threads.
+  using RemoveFile = std::function<Result<>(const std::string& relativePath, const Item& item)>;
+  Result<> removeDirectoryTree(const std::string& relativePath, const RemoveFile& removeFile,
+                               OpDelegate* opDelegate) const;
   Result<uint64_t> freeBytesAtRelativePath(const std::string& relativePath) const;
   Result<> clearItemIdCache() const;
   Result<> forgetListingsAtRelativePath(const std::string& relativePath) const;

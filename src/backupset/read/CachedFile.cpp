@@ -191,16 +191,20 @@ Result<> CachedFile::removeBackupsCacheDirForStorageLocationDbId(int64_t storage
 
 Result<> CachedFile::removeCacheDirAtPath(const std::string& path) {
   LOG_DEBUG("clearing cache directory {}", path);
-  const std::string aside = path + stringWithRandomUUID();
-  if (::rename(path.c_str(), aside.c_str()) != 0) {
-    if (errno == ENOENT) return {};
-    return callFailed("rename", path, fmt::format("error renaming {} to {}", path, aside));
-  }
+  const auto aside = TRY(moveCacheDirAside(path));
+  if (!aside) return {};
   std::error_code error;
-  std::filesystem::remove_all(aside, error);
+  std::filesystem::remove_all(*aside, error);
   if (!error) return {};
   errno = error.value();
-  return callFailed("remove", aside, "error deleting cache data " + aside);
+  return callFailed("remove", *aside, "error deleting cache data " + *aside);
+}
+
+Result<std::optional<std::string>> CachedFile::moveCacheDirAside(const std::string& path) {
+  const std::string aside = path + stringWithRandomUUID();
+  if (::rename(path.c_str(), aside.c_str()) == 0) return aside;
+  if (errno == ENOENT) return std::nullopt;
+  return callFailed("rename", path, fmt::format("error renaming {} to {}", path, aside));
 }
 
 }  // namespace kiv

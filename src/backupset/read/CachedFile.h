@@ -72,6 +72,8 @@ class CachedFile final {
   static Result<> removeCacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
   static Result<> removeBackupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
   static Result<> removeCacheDirAtPath(const std::string& path);
+  // The new path; absent if there was no directory.
+  static Result<std::optional<std::string>> moveCacheDirAside(const std::string& path);
 
  private:
   // Gives any content but `useless`, which is the one that failed, or null.

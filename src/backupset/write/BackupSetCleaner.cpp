@@ -27,10 +27,6 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
   const auto removed = slfs_.removeFileAtRelativePath(relativePath, versionIds, opDelegate);
   if (removed) return std::nullopt;
   const Error& error = removed.error();
-  if (error.isNotFound()) {
-    LOG_DEBUG("remove {}: not found", relativePath);
-    return std::nullopt;
-  }
   // A plan without locks may have files that were locked earlier. Records are not removed while they are locked, so a
   // refused record is a failure then.
   const auto status = error.integer("HTTPStatusCode");
@@ -243,8 +239,7 @@ Result<> BackupSetCleaner::deleteUnreferencedPackFiles(UnknownObjects unknownObj
     constexpr std::string_view kExtension = ".pack";
     if (!relativePath.ends_with(kExtension)) continue;
     const std::string indexPath = relativePath.substr(0, relativePath.size() - kExtension.size()) + ".index";
-    const auto removed = slfs_.removeFileAtRelativePath(indexPath, {}, opDelegate);
-    if (!removed && !removed.error().isNotFound())
+    if (const auto removed = slfs_.removeFileAtRelativePath(indexPath, {}, opDelegate); !removed)
       LOG_INFO("failed to delete pack index {}: {}", indexPath, removed.error());
     removeCachedFile(indexPath);
   }
@@ -300,11 +295,6 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
     LOG_INFO("found backup records for {} in the database; not attempting to delete the folder", backupFolderUUID);
     return false;
   }
-  const auto removeDirectory = [&](const std::string& directory) -> Result<> {
-    auto removed = slfs_.removeDirectoryAtRelativePath(directory, opDelegate);
-    if (!removed && removed.error().isNotFound()) return {};
-    return removed;
-  };
 
   const std::string recordsDirectory = paths_.backupRecords(backupFolderUUID);
   const auto items = TRY(itemsIn(recordsDirectory, opDelegate));
@@ -314,7 +304,7 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
     if (item.isDirectory) {
       if (TRY(itemsIn(path, opDelegate)).empty()) {
         LOG_DEBUG("deleting empty backup record dir {}", path);
-        TRY(removeDirectory(path));
+        TRY(slfs_.removeDirectoryAtRelativePath(path, opDelegate));
       } else {
         ++left;
       }
@@ -332,7 +322,7 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
   }
 
   LOG_DEBUG("backup records folder {} is empty; deleting", recordsDirectory);
-  TRY(removeDirectory(recordsDirectory));
+  TRY(slfs_.removeDirectoryAtRelativePath(recordsDirectory, opDelegate));
   const std::string infoPath = paths_.backupFolderInfo(backupFolderUUID);
   if (const auto removed = slfs_.removeFileAtRelativePath(infoPath, {}, opDelegate); !removed)
     LOG_INFO("failed to delete unused backupfolder.json file {}: {}", infoPath, removed.error());
@@ -340,7 +330,7 @@ Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& back
   const std::string folder = paths_.backupFolder(backupFolderUUID);
   if (!TRY(itemsIn(folder, opDelegate)).empty()) return true;
   LOG_INFO("deleting empty backup folder {}", backupFolderUUID);
-  if (const auto removed = removeDirectory(folder); !removed)
+  if (const auto removed = slfs_.removeDirectoryAtRelativePath(folder, opDelegate); !removed)
     LOG_INFO("failed to delete unused backup folder dir {}: {}", backupFolderUUID, removed.error());
   return true;
 }

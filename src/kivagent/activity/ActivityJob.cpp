@@ -1,10 +1,8 @@
 #include "kivagent/activity/ActivityJob.h"
 
-#include "core/base/Settings.h"
 #include "core/base/Sleep.h"
 #include "core/base/ThreadIfAllowed.h"
 #include "core/base/ZoLog.h"
-#include "platform/System.h"
 
 namespace kiv {
 
@@ -21,9 +19,7 @@ ActivityJob::ActivityJob(ActivityLogger::Job kind, Activity activity, std::strin
       errorRecorder_(host, initial_.uuid) {}
 
 void ActivityJob::begin(std::string_view name) {
-  log.writeLine(fmt::format("{} activity started", name));
-  log.writeLine(fmt::format("Kiv version {}", settings::kVersion));
-  log.writeLine(System::productVersion().value_or("Unknown system"));
+  log.writeHeader(name);
   reporter_ = threadIfAllowed([this](const std::stop_token& end) {
     do {
       errorRecorder_.storeRecorded();

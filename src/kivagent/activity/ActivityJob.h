@@ -24,8 +24,7 @@ class ActivityJob final : public Stoppable {
   ActivityJob(ActivityLogger::Job kind, Activity activity, std::string_view errorDomain, JobHost& host,
               Describe describe);
 
-  // Writes the first lines of the log: "<name> activity started" and the versions. From now on the host hears of the
-  // job every three seconds.
+  // Begins the log. From now on the host hears of the job every three seconds.
   void begin(std::string_view name);
   void end();  // tells the host for the last time
 

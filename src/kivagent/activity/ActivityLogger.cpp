@@ -3,11 +3,14 @@
 #include "backupset/format/BackupSetPaths.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/LocalFormats.h"
+#include "core/base/Settings.h"
 #include "core/base/Utf8.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/LZ4Compressor.h"
+#include "core/crypto/Random.h"
 #include "core/io/FileInputStream.h"
 #include "core/io/Files.h"
+#include "platform/System.h"
 
 namespace kiv {
 
@@ -30,6 +33,12 @@ ActivityLogger::ActivityLogger(Job job, std::string_view backupSetUUID, Date sta
       localLogPath_(localPath(job, startDate, activityUUID_)),
       remoteLogDir_(fmt::format("{}/{:.5}/{}", BackupSetPaths(backupSetUUID).activityLogs(),
                                 fmt::format("{:012}", wholeSecondsSince1970(startDate)), activityUUID_)) {}
+
+void ActivityLogger::writeHeader(std::string_view jobName) {
+  writeLine(fmt::format("{} activity started", jobName));
+  writeLine(fmt::format("Kiv version {}", settings::kVersion));
+  writeLine(System::productVersion().value_or("Unknown system"));
+}
 
 void ActivityLogger::writeLine(std::string_view text) {
   const std::lock_guard lock(mutex_);
@@ -90,6 +99,16 @@ Result<> ActivityLogger::saveToStorageLocationFS(const StorageLocationFS& slfs, 
     TRY(slfs.createFile(page, remoteLogDir_ + "/" + name, "STANDARD", retainUntil, nullptr, nullptr));
   }
   return {};
+}
+
+Activity newActivity(ActivityLogger::Job job, Activity activity) {
+  activity.createdDate = activity.updatedDate = now();
+  activity.uuid = stringWithRandomUUID();
+  activity.message = "Initializing";
+  const ActivityLogger log(job, activity.backupSetUUID.value_or(""), *activity.createdDate, activity.uuid);
+  activity.activityLogPath = log.localLogPath();
+  activity.remoteActivityLogDir = log.remoteLogDir();
+  return activity;
 }
 
 }  // namespace kiv

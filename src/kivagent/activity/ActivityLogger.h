@@ -9,6 +9,7 @@
 #include "core/crypto/Decryptor.h"
 #include "core/crypto/Encryptor.h"
 #include "core/io/FileOutputStream.h"
+#include "model/Activity.h"
 #include "storage/StorageLocationFS.h"
 
 namespace kiv {
@@ -29,6 +30,8 @@ class ActivityLogger final {
   // Creates nothing on the disk.
   ActivityLogger(Job job, std::string_view backupSetUUID, Date startDate, std::string activityUUID);
 
+  // The first lines: "<jobName> activity started" and the versions.
+  void writeHeader(std::string_view jobName);
   // Never fails for the caller: a line that can't be written is in the agent's log.
   void writeLine(std::string_view text);
 
@@ -49,5 +52,8 @@ class ActivityLogger final {
   int64_t second_ = -1;                   // the second that dateText_ shows
   std::string dateText_;
 };
+
+// Gives a new activity its identity, its dates and the paths of its log.
+Activity newActivity(ActivityLogger::Job job, Activity activity);
 
 }  // namespace kiv

@@ -7,11 +7,11 @@
 #include <unordered_set>
 
 #include "backupset/index/BackupSetDB.h"
+#include "backupset/read/CachedFile.h"
 #include "core/base/DateFormats.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "kivagent/cache/Treepacks.h"
 
@@ -216,15 +216,14 @@ void CacheCleaner::removeOrphanedTreepacks(const CachedBackupSet& set) {
 
 // --- Directories ---
 
-// The directory is renamed first, so that a new one can take its place at once.
 void CacheCleaner::removeDir(const std::string& path, std::string_view description) {
-  const auto aside = path + stringWithRandomUUID();
+  const auto aside = CachedFile::moveCacheDirAside(path);
+  if (aside && !*aside) return;
   uint64_t errorCount = 0;
-  if (::rename(path.c_str(), aside.c_str()) == 0) {
-    deleteDirectory(aside, stop_, errorCount);
+  if (aside) {
+    deleteDirectory(**aside, stop_, errorCount);
   } else {
-    if (errno == ENOENT) return;
-    LOG_ERROR("{}", posixError(errno, "failed to rename " + path));
+    LOG_ERROR("{}", aside.error());
     ++errorCount;
   }
   if (stop_.stop_requested()) return;  // the deletion may be incomplete

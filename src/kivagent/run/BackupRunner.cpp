@@ -5,7 +5,6 @@
 #include "backupset/read/CachedFile.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/LocalFormats.h"
-#include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/ThreadIfAllowed.h"
 #include "core/base/WithinMemory.h"
@@ -22,7 +21,6 @@
 #include "platform/FullDiskAccess.h"
 #include "platform/MountTable.h"
 #include "platform/NoIdleSleep.h"
-#include "platform/System.h"
 #include "storage/local/FolderLocations.h"
 
 namespace kiv {
@@ -210,10 +208,8 @@ void BackupRunner::runPlan() {
 }
 
 void BackupRunner::writeHeader() {
+  run_.log.writeHeader(nameOf(run_.request.mode));
   const auto write = [&](std::string_view line) { run_.log.writeLine(line); };
-  write(fmt::format("{} activity started", nameOf(run_.request.mode)));
-  write(fmt::format("Kiv version {}", settings::kVersion));
-  write(System::productVersion().value_or("Unknown system"));
   write("Storage location: " + run_.request.storageLocation.nameAndDescription());
   write(fmt::format("Backup plan: {} ({})", plan().name.value_or(""), plan().planUUID));
   write(fmt::format("Dataless-files policy: {}", datalessPolicy(plan().datalessFilesOption)));

@@ -10,7 +10,6 @@
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
-#include "core/base/InParallel.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Cryptors.h"
@@ -256,27 +255,6 @@ Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId
 
 // --- Giving back ---
 
-// An item that is gone already counts as removed.
-static Result<> removeItem(const StorageLocationFS& slfs, const std::string& path, const Item& item,
-                           OpDelegate& opDelegate) {
-  const auto unlessGone = [](Result<> removed) -> Result<> {
-    if (!removed && removed.error().isNotFound()) return {};
-    return removed;
-  };
-  TRY(opDelegate.opShouldContinue());
-  if (!item.isDirectory) return unlessGone(slfs.removeFileAtRelativePath(path, {}, &opDelegate));
-  auto items = slfs.itemsByNameInDirectoryWithRelativePath(path, &opDelegate);
-  if (!items) return unlessGone(fail(items.error()));
-  const auto remove = [&](const auto& each) {
-    return removeItem(slfs, stringByAppendingPathComponent(path, each.first), each.second, opDelegate);
-  };
-  for (const auto& each : *items)
-    if (each.second.isDirectory) TRY(remove(each));
-  std::erase_if(*items, [](const auto& each) { return each.second.isDirectory; });
-  TRY(inParallel(*items, remove));
-  return unlessGone(slfs.removeDirectoryAtRelativePath(path, &opDelegate));
-}
-
 Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID) {
   constexpr std::string_view kReverterErrorDomain = "BackupSetReverterErrorDomain";
   constexpr const char* kAdded[] = {"backupconfig.json", "backupplan.json",  "encryptedkeyset.dat",
@@ -302,10 +280,17 @@ Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, c
   for (const auto& [name, item] : items)
     LOG_INFO("revert: found {}/{}{}", directory, name, item.isDirectory ? "/" : "");
 
+  const auto removeFile = [&](const std::string& path, const Item&) {
+    return slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());
+  };
   Result<> reverted;
-  for (const char* name : kAdded)
-    if (const auto found = items.find(name); reverted && found != items.end())
-      reverted = removeItem(slfs, stringByAppendingPathComponent(directory, name), found->second, server.opDelegate());
+  for (const char* name : kAdded) {
+    const auto found = items.find(name);
+    if (!reverted || found == items.end()) continue;
+    const std::string path = stringByAppendingPathComponent(directory, name);
+    reverted = found->second.isDirectory ? slfs.removeDirectoryTree(path, removeFile, &server.opDelegate())
+                                         : removeFile(path, found->second);
+  }
   // The cache goes even if only a part was removed: the index would take removed packs for stored.
   TRY(CachedFile::removeCacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID));
   return reverted;

@@ -5,7 +5,6 @@
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "core/crypto/Random.h"
 #include "kivagent/server/KivServer.h"
 #include "model/BackupPlanSchedule.h"
 #include "storage/local/FolderLocations.h"
@@ -105,19 +104,11 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
     return {};
   }
 
-  const Date created = now();
-  Activity activity{.createdDate = created,
-                    .updatedDate = created,
-                    .uuid = stringWithRandomUUID(),
-                    .type = "backup",
-                    .subType = std::string(subTypeOf(mode)),
-                    .message = "Initializing",
-                    .backupSetUUID = plan.planUUID,
-                    .backupPlanDbId = plan.planDbId,
-                    .storageLocationDbId = plan.storageLocationDbId};
-  const ActivityLogger log(ActivityLogger::kBackup, plan.planUUID, created, activity.uuid);
-  activity.activityLogPath = log.localLogPath();
-  activity.remoteActivityLogDir = log.remoteLogDir();
+  Activity activity = newActivity(ActivityLogger::kBackup, {.type = "backup",
+                                                            .subType = std::string(subTypeOf(mode)),
+                                                            .backupSetUUID = plan.planUUID,
+                                                            .backupPlanDbId = plan.planDbId,
+                                                            .storageLocationDbId = plan.storageLocationDbId});
   auto running = std::make_unique<Running>(*this);
   const auto refuse = [&](const Error& error) {
     activity.aborted = true;
@@ -151,7 +142,7 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
                      .delegate = server_.delegate,
                      .host = *running,
                      .serviceSettings = server_.services});
-  if (resumeDate_ && *resumeDate_ > created) running->runner->setManualResumeDate(resumeDate_);
+  if (resumeDate_ && *resumeDate_ > *activity.createdDate) running->runner->setManualResumeDate(resumeDate_);
   if (running->isListed) activityDidChange(activity);
   if (!running->runner->start())
     return refuse(Error(KivServer::errorDomain, -1, "The system allows no more threads now"));

@@ -11,7 +11,6 @@
 #include "backupset/read/CachedFile.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
-#include "core/crypto/Random.h"
 #include "kivagent/archive/AWSArchiveRetriever.h"
 #include "kivagent/restore/RestoreJob.h"
 #include "kivagent/server/BackupSets.h"
@@ -26,12 +25,7 @@ namespace kiv {
 namespace {
 
 Result<Activity> insertActivity(KivServer& server, ActivityLogger::Job kind, Activity activity) {
-  activity.createdDate = activity.updatedDate = now();
-  activity.uuid = stringWithRandomUUID();
-  activity.message = "Initializing";
-  const ActivityLogger log(kind, activity.backupSetUUID.value_or(""), *activity.createdDate, activity.uuid);
-  activity.activityLogPath = log.localLogPath();
-  activity.remoteActivityLogDir = log.remoteLogDir();
+  activity = newActivity(kind, std::move(activity));
   TRY(server.activities.insertActivity(activity));
   return activity;
 }
@@ -78,9 +72,7 @@ Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, cons
     TRY(index->backupRecordWillBeDeleted(path));
   }
 
-  // A deletion that broke off half way can be repeated.
-  const auto removed = slfs.removeFileAtRelativePath(path, {}, &server.opDelegate());
-  if (!removed && !removed.error().isNotFound()) return removed;
+  TRY(slfs.removeFileAtRelativePath(path, {}, &server.opDelegate()));
   CachedFile(slfs, backupSetUUID, path).removeCachedFile();
   const bool wasLatest = index && TRY(deleteFromIndex(*index, backupFolderUUID, path));
   server.delegate.kivServerBackupRecordWasDeleted(storageLocationDbId, backupSetUUID, backupFolderUUID, creationDate);

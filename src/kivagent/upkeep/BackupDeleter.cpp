@@ -2,19 +2,9 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
-#include "core/base/InParallel.h"
 #include "core/base/Text.h"
 
 namespace kiv {
-namespace {
-
-// An item that is gone already counts as deleted.
-Result<> unlessGone(Result<> result) {
-  if (!result && result.error().isNotFound()) return {};
-  return result;
-}
-
-}  // namespace
 
 Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
   const int64_t locationDbId = request_.storageLocation.dbId.value_or(0);
@@ -24,7 +14,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
   const BackupSetPaths paths(request_.backupSetUUID);
   ItemsByName items = TRY(slfs.itemsByNameIfPresent(paths.directory(), &job_));
   if (items.erase(lastPathComponent(paths.backupConfig())))
-    TRY(unlessGone(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_)));
+    TRY(slfs.removeFileAtRelativePath(paths.backupConfig(), {}, &job_));
 
   for (const auto& [name, item] : items) {
     TRY(job_.opShouldContinue());
@@ -35,7 +25,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
   for (const std::string& directory : paths.glacierDirectories())
     if (const auto removed = removeGlacierDirectory(slfs, directory); !removed) errorOccurred(removed.error());
   TRY(job_.opShouldContinue());
-  if (const auto removed = unlessGone(slfs.removeDirectoryAtRelativePath(paths.directory(), &job_)); !removed)
+  if (const auto removed = slfs.removeDirectoryAtRelativePath(paths.directory(), &job_); !removed)
     errorOccurred(removed.error());
   const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, request_.backupSetUUID);
   if (!removed) errorOccurred(removed.error());
@@ -48,8 +38,7 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
 }
 
 Result<> BackupDeleter::removeFile(const StorageLocationFS& slfs, const std::string& relativePath, const Item& item) {
-  TRY(job_.opShouldContinue());
-  TRY(unlessGone(slfs.removeFileAtRelativePath(relativePath, item.versionIds, &job_)));
+  TRY(slfs.removeFileAtRelativePath(relativePath, item.versionIds, &job_));
   bytes_ += item.fileSize;
   ++files_;
   return {};
@@ -66,19 +55,8 @@ Result<> BackupDeleter::removeGlacierDirectory(const StorageLocationFS& slfs, co
 }
 
 Result<> BackupDeleter::removeDirectory(const StorageLocationFS& slfs, const std::string& relativePath) {
-  ItemsByName files = TRY(slfs.itemsByNameIfPresent(relativePath, &job_));
-  for (auto item = files.begin(); item != files.end();) {
-    if (!item->second.isDirectory) {
-      ++item;
-      continue;
-    }
-    TRY(removeDirectory(slfs, stringByAppendingPathComponent(relativePath, item->first)));
-    item = files.erase(item);
-  }
-  TRY(inParallel(files, [&](const auto& file) {
-    return removeFile(slfs, stringByAppendingPathComponent(relativePath, file.first), file.second);
-  }));
-  return unlessGone(slfs.removeDirectoryAtRelativePath(relativePath, &job_));
+  return slfs.removeDirectoryTree(
+      relativePath, [&](const std::string& path, const Item& item) { return removeFile(slfs, path, item); }, &job_);
 }
 
 }  // namespace kiv
