@@ -59,7 +59,7 @@ void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<con
 // So the folder is read once more, but only where such directories are now.
 bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node) {
   if (!roots_.at(&folder)) return false;  // a file
-  const ChangedDirSet moved = run.agent.fileChanges.takeMovedDirs(run.planDbId());
+  const ChangedDirSet moved = run.environment.fileChanges.takeMovedDirs(run.planDbId());
   for (const auto& [each, root] : roots_) each->movedDirs.unionChangedDirSet(moved);
   const std::string& path = folder.realLocalPath();
   const bool anyWasMoved = folder.movedDirs.realPathIsChanged(path);

@@ -91,13 +91,13 @@ Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
 // What it takes to delete backup records.
 BackupRecordThinner::Environment thinningEnvironment(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   const auto recordWasDeleted = [&](const std::string& folderUUID, Date created) {
-    run.agent.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, folderUUID,
-                                                       created);
+    run.environment.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID,
+                                                             folderUUID, created);
   };
   return {.reader = *prepared.backupRecordReader,
           .cleaner = cleaner,
           .index = *prepared.index,
-          .recordsInUse = run.agent.recordsInUse,
+          .recordsInUse = run.environment.recordsInUse,
           .storageLocationDbId = run.storageLocationDbId(),
           .writeLine = [&](const std::string& line) { run.log.writeLine(line); },
           .recordWasDeleted = recordWasDeleted};
@@ -134,7 +134,7 @@ void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCl
     if (!deleted.has_value())
       run.errors.errorOccurred(deleted.error());
     else if (*deleted)
-      run.agent.delegate.kivServerBackupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
+      run.environment.delegate.kivServerBackupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
   }
 }
 
@@ -217,7 +217,7 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
 
 // Says why nothing was removed: if nobody mends the error, the backup set grows until the storage location is full.
 void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
-  const auto lasts = run.agent.lasts.load(run.planDbId());
+  const auto lasts = run.environment.lasts.load(run.planDbId());
   const auto since = lasts ? lasts->lastRetentionAppliedDate : std::nullopt;
   std::string text =
       fmt::format("No old backups have been thinned{}, because of {}{}", since ? " since " + localText(*since) : "",

@@ -41,15 +41,15 @@ std::string_view datalessPolicy(int32_t option) {
 
 }  // namespace
 
-BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& agent)
-    : run_(std::move(request), agent),
+BackupRunner::BackupRunner(RunRequest request, const RunEnvironment& environment)
+    : run_(std::move(request), environment),
       pauseRules_(run_.request.plan),
       networks_(run_.request.plan,
                 {.wait = [this](std::chrono::nanoseconds time) { return run_.control.wait(time); },
                  .errorOccurred = [this](const Error& error) { run_.errors.errorOccurred(error); },
-                 .cachedWiFiSSID = [&services = agent.services] { return services.cachedWiFiSSID(); },
+                 .cachedWiFiSSID = [&services = environment.services] { return services.cachedWiFiSSID(); },
                  .requestWiFiSSIDFromDelegate =
-                     [&delegate = agent.delegate] {
+                     [&delegate = environment.delegate] {
                        delegate.kivServerDidRequestWiFiSSID();
                        return delegate.hasClients();
                      }}) {
@@ -104,8 +104,8 @@ Activity BackupRunner::activity() const {
 // --- The thread ---
 
 void BackupRunner::work() {
-  const uint64_t requestsBefore = run_.agent.services.countOfStorageRequests();
-  run_.changes = run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID);
+  const uint64_t requestsBefore = run_.environment.services.countOfStorageRequests();
+  run_.changes = run_.environment.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID);
   if (run_.request.isRestart) run_.changes.addSubtreeRealPath("/");
   {
     const std::jthread reporter = threadIfAllowed([this](const std::stop_token& end) { report(end); });
@@ -114,9 +114,9 @@ void BackupRunner::work() {
     handBackChanges();
   }
   if (isHeardOf_) run_.errors.recorder().finalizeAggregates();
-  LOG_INFO("Kiv Premium requests: {}", run_.agent.services.countOfStorageRequests() - requestsBefore);
-  if (isHeardOf_) run_.agent.host.activityChanged(activity());
-  run_.agent.host.runFinished(run_.control.restartRequested());
+  LOG_INFO("Kiv Premium requests: {}", run_.environment.services.countOfStorageRequests() - requestsBefore);
+  if (isHeardOf_) run_.environment.host.activityChanged(activity());
+  run_.environment.host.runFinished(run_.control.restartRequested());
 }
 
 void BackupRunner::report(const std::stop_token& end) {
@@ -133,7 +133,7 @@ void BackupRunner::report(const std::stop_token& end) {
     wasKeptAwake = keepsAwake;
     if (isHeardOf_) {
       run_.errors.recorder().storeRecorded();
-      if (const Activity now = activity(); !now.finishedDate) run_.agent.host.activityChanged(now);
+      if (const Activity now = activity(); !now.finishedDate) run_.environment.host.activityChanged(now);
     }
     std::unique_lock lock(mutex_);
     wakeReporter_.wait_for(lock, end, kReportInterval,
@@ -225,7 +225,7 @@ void BackupRunner::writeHeader() {
 std::unique_ptr<BackupSetLocks::Lease> BackupRunner::waitForStart() {
   for (; !run_.control.stopRequested(); run_.control.wait(std::chrono::seconds(1))) {
     if (updatePause()) continue;
-    auto lease = run_.agent.locks.tryLease(run_.storageLocationDbId(), plan().planUUID);
+    auto lease = run_.environment.locks.tryLease(run_.storageLocationDbId(), plan().planUUID);
     waitsForOtherJob_ = !lease;
     updatePause();
     if (lease) return lease;
@@ -237,7 +237,7 @@ void BackupRunner::checkFullDiskAccess() {
   const auto granted = FullDiskAccess::granted();
   if (!granted.has_value()) LOG_ERROR("error checking for full disk access: {}", granted.error());
   if (granted.value_or(true) || !run_.request.backsUp()) return;
-  run_.agent.delegate.kivServerFullDiskAccessWasRevoked();
+  run_.environment.delegate.kivServerFullDiskAccessWasRevoked();
   run_.errors.errorOccurred(Error(RunControl::errorDomain, -1,
                                   "Kiv does not have full disk access. Please give the service kivagent, or the "
                                   "container that it runs in, the capability CAP_DAC_READ_SEARCH."));
@@ -247,7 +247,7 @@ void BackupRunner::doRunPlan() {
   saveVersion();
   if (!runScriptOf(plan().preflightScript)) return;
   // Adds what the script has changed, and what changed while the run waited for its start.
-  run_.changes.unionChangedDirSet(run_.agent.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID));
+  run_.changes.unionChangedDirSet(run_.environment.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID));
   if (const auto allowed = networks_.isOnAllowedNetwork(); !allowed) {
     run_.log.writeLine(allowed.error().description());
     return run_.control.giveUp(allowed.error().description());
@@ -276,8 +276,8 @@ bool BackupRunner::storageLocationIsReachable() {
   constexpr int64_t kAuthenticationError = 80;
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;
-    const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.agent.storage,
-                                                      run_.agent.serviceSettings, &run_.control);
+    const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.environment.storage,
+                                                      run_.environment.serviceSettings, &run_.control);
     if (reachable) return true;
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);
@@ -326,7 +326,7 @@ void BackupRunner::removeCorruptIndex() {
       CachedFile::cacheDirForStorageLocationDbId(run_.storageLocationDbId(), plan().planUUID),
       run_.request.storageLocation.providerType);
   if (removed)
-    run_.agent.lasts.setPendingDBRebuildReason("corruptDB", run_.planDbId());
+    run_.environment.lasts.setPendingDBRebuildReason("corruptDB", run_.planDbId());
   else
     run_.errors.errorOccurred(removed.error());
 }
@@ -346,10 +346,11 @@ void BackupRunner::removeSnapshots() {
 
 void BackupRunner::handBackChanges() {
   if (everyFolderIsComplete_)
-    run_.agent.fileChanges.changedDirSetDidBackUpCompletely(run_.changes, run_.planDbId(), plan().planUUID, records_);
+    run_.environment.fileChanges.changedDirSetDidBackUpCompletely(run_.changes, run_.planDbId(), plan().planUUID,
+                                                                  records_);
   else
-    run_.agent.fileChanges.changedDirSetDidNotBackUpCompletely(run_.changes, run_.planDbId(), plan().planUUID,
-                                                               records_);
+    run_.environment.fileChanges.changedDirSetDidNotBackUpCompletely(run_.changes, run_.planDbId(), plan().planUUID,
+                                                                     records_);
 }
 
 }  // namespace kiv

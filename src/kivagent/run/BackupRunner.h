@@ -19,7 +19,7 @@ namespace kiv {
 class BackupRunner final {
  public:
   // What the environment refers to must outlive the run.
-  BackupRunner(RunRequest request, const RunEnvironment& agent);
+  BackupRunner(RunRequest request, const RunEnvironment& environment);
 
   bool start();  // false when the system allows no more threads
   void stop(const std::string& reason, bool isFinal = false) { run_.control.stop(reason, isFinal); }

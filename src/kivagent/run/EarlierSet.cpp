@@ -39,7 +39,7 @@ Result<> migrateSnapshots(Run& run, const PreparedRun& prepared) {
 
 Result<> migrateCommits(Run& run, const PreparedRun& prepared) {
   const Phase phase(run, RunPhase::migratingCommits);
-  return CommitMigrator(jobOf(run, prepared), run.request.storageLocation, run.agent.kiv5Indexes).migrate();
+  return CommitMigrator(jobOf(run, prepared), run.request.storageLocation, run.environment.kiv5Indexes).migrate();
 }
 
 Result<std::shared_ptr<const BackupRecord>> convertKiv5BackupRecord(Run& run, PreparedRun& prepared,
@@ -53,11 +53,11 @@ Result<std::shared_ptr<const BackupRecord>> convertKiv5BackupRecord(Run& run, Pr
                                    .keySet = prepared.encryptor->keySet(),
                                    .index = *prepared.index,
                                    .writer = *prepared.writer,
-                                   .packIndexes = run.agent.kiv5Indexes,
+                                   .packIndexes = run.environment.kiv5Indexes,
                                    .opDelegate = &run.control},
                                   run.request.activity.uuid);
   BackupRecord converted = TRY(converter.convert(std::move(whole)));
-  run.agent.delegate.kivServerBackupRecordWasCreated(run.storageLocationDbId(), converted);
+  run.environment.delegate.kivServerBackupRecordWasCreated(run.storageLocationDbId(), converted);
   return std::make_shared<const BackupRecord>(std::move(converted));
 }
 

@@ -50,7 +50,7 @@ Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepare
   }
   RunTransfer transfer(run);
   TRY(prepared.writer->putBackupRecord(record, prepared.uploadOptions(&transfer, &run.control)));
-  run.agent.delegate.kivServerBackupRecordWasCreated(run.storageLocationDbId(), record);
+  run.environment.delegate.kivServerBackupRecordWasCreated(run.storageLocationDbId(), record);
   return std::make_shared<const BackupRecord>(std::move(record));
 }
 
@@ -67,13 +67,13 @@ bool isOfEarlierVersion(const BackupRecord& record) {
 Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder, const std::string& path) {
   if (prepared.othersWrite) return {};
   const std::string& planUUID = prepared.plan.planUUID;
-  if (run.agent.recordsInUse.contains({run.storageLocationDbId(), planUUID, path})) {
+  if (run.environment.recordsInUse.contains({run.storageLocationDbId(), planUUID, path})) {
     LOG_INFO("not deleting in-progress backup record {}: a restore needs it", path);
     return {};
   }
   if (TRY(prepared.cleaner().deleteBackupRecordWithRelativePath(path, &run.control)))
-    run.agent.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), planUUID, folder.uuid(),
-                                                       BackupRecordReader::creationDate(path).value_or(Date()));
+    run.environment.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), planUUID, folder.uuid(),
+                                                             BackupRecordReader::creationDate(path).value_or(Date()));
   return {};
 }
 

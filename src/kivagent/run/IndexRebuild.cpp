@@ -31,7 +31,7 @@ std::string cacheDir(const Run& run) {
 std::string dbRebuildReason(const Run& run, const PreparedRun& prepared) {
   if (prepared.index->recreatedAfterOpenError() || BackupSetDB::recreatedAfterOpenErrorMarkerExists(cacheDir(run)))
     return "openFailed";
-  const auto lasts = run.agent.lasts.load(run.planDbId());
+  const auto lasts = run.environment.lasts.load(run.planDbId());
   if (!lasts)
     LOG_ERROR("failed to load lasts: {}", lasts.error());
   else if (lasts->pendingDBRebuildReason && !lasts->pendingDBRebuildReason->empty())
@@ -70,7 +70,7 @@ BackupSetDBLoader loaderFor(const Run& run, PreparedRun& prepared) {
   auto legacy = std::make_unique<LegacyTreeSource>();
   if (prepared.decryptor)
     legacy = std::make_unique<Kiv5TreeSource>(*prepared.slfs, run.request.storageLocation, prepared.decryptor->keySet(),
-                                              run.agent.kiv5Indexes);
+                                              run.environment.kiv5Indexes);
   return {*prepared.slfs,          prepared.plan.planUUID, *prepared.index, *prepared.backupRecordReader,
           *prepared.blobLocReader, std::move(legacy)};
 }
@@ -119,7 +119,7 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   const double seconds = std::chrono::duration<double>(now() - start).count();
   LOG_INFO("backup set DB rebuild for plan {} {} after {:.0f} s: reason={}, {} bytes of packs downloaded",
            prepared.plan.planUUID, loaded ? "succeeded" : "failed", seconds, reason, loader.packDownloadBytes());
-  const auto saved = run.agent.lasts.change(run.planDbId(), [&](PlanLasts& lasts) {
+  const auto saved = run.environment.lasts.change(run.planDbId(), [&](PlanLasts& lasts) {
     lasts.lastDBRebuildDate = start;
     lasts.lastDBRebuildReason = reason;
     lasts.lastDBRebuildSucceeded = loaded.has_value();
@@ -141,7 +141,7 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
 
 Result<> clearSetCache(Run& run) {
   TRY(BackupSetDB::clearCache(cacheDir(run), run.request.storageLocation.providerType));
-  run.agent.lasts.setPendingDBRebuildReason("backUpAndValidate", run.planDbId());
+  run.environment.lasts.setPendingDBRebuildReason("backUpAndValidate", run.planDbId());
   return {};
 }
 

@@ -16,7 +16,7 @@ std::string ownAgentMark() {
 }
 
 Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std::string>& known, bool wasComplete) {
-  const auto lasts = run.agent.lasts.load(run.planDbId());
+  const auto lasts = run.environment.lasts.load(run.planDbId());
   if (!lasts) LOG_ERROR("failed to load lasts: {}", lasts.error());
   if (!lasts || !lasts->lastSessionEndDate) return {};  // the set may have been taken over
   const std::string own = ownAgentMark();

@@ -26,7 +26,7 @@ std::unexpected<Error> failure(std::string text) {
 
 // Changes the agent's plan, and the run's with it.
 Result<> changePlan(Run& run, PreparedRun& prepared, const std::function<void(BackupPlan&)>& change) {
-  prepared.plan = TRY(run.agent.services.changeBackupPlan(run.planDbId(), change));
+  prepared.plan = TRY(run.environment.services.changeBackupPlan(run.planDbId(), change));
   return {};
 }
 
@@ -34,9 +34,10 @@ Result<> changePlan(Run& run, PreparedRun& prepared, const std::function<void(Ba
 Result<> updateFolderPlaces(Run& run, PreparedRun& prepared) {
   BackupPlan current = prepared.plan;
   if (!current.backupFolderPlanMountPointsAreInitialized)
-    TRY(BackupPlanInitializer::intializeBackupFolderPlanMountPointsForBackupPlan(current, run.agent.volumes));
+    TRY(BackupPlanInitializer::intializeBackupFolderPlanMountPointsForBackupPlan(current, run.environment.volumes));
   current.backupFolderPlanMountPointsAreInitialized = true;
-  for (auto& [uuid, folder] : current.backupFolderPlansByUUID) folder = withCurrentPlace(folder, run.agent.volumes);
+  for (auto& [uuid, folder] : current.backupFolderPlansByUUID)
+    folder = withCurrentPlace(folder, run.environment.volumes);
   if (json::equal(current.toJSON(), prepared.plan.toJSON())) return {};
   return changePlan(run, prepared, [&](BackupPlan& saved) {
     saved.backupFolderPlanMountPointsAreInitialized = true;
@@ -60,7 +61,7 @@ Result<> openStorageLocation(Run& run, PreparedRun& prepared) {
       .tempRelativePath = BackupSetPaths(prepared.plan.planUUID).temp(),
       .allowConstrainedNetworkAccess = !prepared.plan.preventBackupOnConstrainedNetworks,
       .allowExpensiveNetworkAccess = !prepared.plan.preventBackupOnExpensiveNetworks};
-  auto slfs = TRY(StorageLocationFS::open(location, run.agent.storage, &run.control, options));
+  auto slfs = TRY(StorageLocationFS::open(location, run.environment.storage, &run.control, options));
   prepared.slfs = std::make_unique<const StorageLocationFS>(std::move(slfs));
   if (location.provider().isS3Compatible && location.s3BucketVersioningIsOn)
     run.log.writeLine(
@@ -101,7 +102,7 @@ Result<BackupSetVersion> checkStoredSet(Run& run, const PreparedRun& prepared, c
 Result<> openKeySet(Run& run, PreparedRun& prepared) {
   if (!prepared.plan.isEncrypted || prepared.encryptor) return {};
   std::tie(prepared.encryptor, prepared.decryptor) = TRY(cryptorsFor(openPlanKeySet(
-      *prepared.slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.agent.storage.secrets, &run.control)));
+      *prepared.slfs, prepared.plan.planUUID, prepared.plan.planDbId, run.environment.storage.secrets, &run.control)));
   return {};
 }
 
@@ -110,7 +111,7 @@ class InitializedFlag final : public PlanStore {
  public:
   InitializedFlag(Run& run) : run_(run) {}
   Result<BackupPlan> saveBackupPlan(const BackupPlan& plan) override {
-    return run_.agent.services.changeBackupPlan(
+    return run_.environment.services.changeBackupPlan(
         run_.planDbId(), [&](BackupPlan& saved) { saved.backupSetIsInitialized = plan.backupSetIsInitialized; });
   }
 
@@ -178,7 +179,7 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   }
   if (run.request.mode != RunRequest::kCleanupOnly) {
     InitializedFlag flag(run);
-    BackupSetInitializer initializer(prepared.plan, slfs, run.agent.storage.secrets, retainUntil(run, prepared));
+    BackupSetInitializer initializer(prepared.plan, slfs, run.environment.storage.secrets, retainUntil(run, prepared));
     prepared.plan = TRY(initializer.initializeBackupSet(flag, &run.control));
     if (stored == BackupSetVersion::none) run.log.writeLine("Initialized empty backup set");
   }
@@ -219,7 +220,7 @@ Result<> prepareRun(Run& run, PreparedRun& prepared) {
   TRY(openStorageLocation(run, prepared));
   if (run.validates()) TRY(clearSetCache(run));
   if (prepared.plan.needsKiv5Buckets && run.request.mode != RunRequest::kCleanupOnly)
-    prepared.plan = TRY(run.agent.services.addKiv5Buckets(run.planDbId(), run.control));
+    prepared.plan = TRY(run.environment.services.addKiv5Buckets(run.planDbId(), run.control));
   TRY(updateFolderPlaces(run, prepared));
   TRY(openBackupSet(run, prepared));
   TRY(storeBackupPlan(run, prepared));

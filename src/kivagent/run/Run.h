@@ -70,9 +70,9 @@ struct RunRequest {
 };
 
 struct Run {
-  Run(RunRequest request, const RunEnvironment& agent)
+  Run(RunRequest request, const RunEnvironment& environment)
       : request(std::move(request)),
-        agent(agent),
+        environment(environment),
         log(ActivityLogger::kBackup, this->request.plan.planUUID, this->request.activity.createdDate.value_or(now()),
             this->request.activity.uuid),
         errors(*this) {}
@@ -82,7 +82,7 @@ struct Run {
   int64_t storageLocationDbId() const { return request.storageLocation.dbId.value_or(0); }
 
   const RunRequest request;
-  const RunEnvironment agent;
+  const RunEnvironment environment;
   const Date startDate = now();  // before anything is read, and before snapshots are taken
   RunControl control;
   RunProgress progress;
@@ -93,7 +93,7 @@ struct Run {
   bool lastSessionWasBrokenOff = false;
   ChangedDirSet changes;  // since the plan's last run; complete before the workers start
   NameCache names;
-  DatalessFileEvictor evictor{agent.evicterProgram};
+  DatalessFileEvictor evictor{environment.evicterProgram};
 };
 
 }  // namespace kiv

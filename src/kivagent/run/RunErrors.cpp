@@ -20,7 +20,7 @@ bool isClosedMount(const std::string& path, const Result<FileStatus>& status) {
 
 }  // namespace
 
-RunErrors::RunErrors(Run& run) : run_(run), recorder_(run.agent.activityErrors, run.request.activity.uuid) {}
+RunErrors::RunErrors(Run& run) : run_(run), recorder_(run.environment.activityErrors, run.request.activity.uuid) {}
 
 void RunErrors::errorOccurred(const Error& error, ErrorSubject subject) {
   handle(error, {.subject = subject}, nullptr, {}, false);
@@ -59,7 +59,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   if (relativePath) localPath = folder->realLocalPath(*relativePath);
 
   if (treatment.removedFromSubscription)
-    run_.agent.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
+    run_.environment.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
   if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason);
 

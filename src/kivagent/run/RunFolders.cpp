@@ -33,7 +33,7 @@ Result<> storeFolderInfo(Run& run, const PreparedRun& prepared, const BackupFold
                               .diskIdentifier = plan.diskIdentifier,
                               .localPath = plan.localPath};
   TRY(writeSetFile(run, prepared, file, info.toJSON()));
-  run.agent.delegate.kivServerBackupFolderWasCreated(run.storageLocationDbId(), prepared.plan.planUUID, info);
+  run.environment.delegate.kivServerBackupFolderWasCreated(run.storageLocationDbId(), prepared.plan.planUUID, info);
   return {};
 }
 
@@ -55,7 +55,7 @@ Error volumeNotFound(const BackupFolderPlan& plan) {
 }
 
 Result<BackupRunnerFolder::Location> locate(Run& run, const BackupFolderPlan& plan) {
-  VolumeManager& volumes = run.agent.volumes;
+  VolumeManager& volumes = run.environment.volumes;
   const std::string localPath = plan.localPath.value_or("");
   if (localPath.starts_with("//")) {
     const std::string share = plan.localMountPoint.value_or("");
@@ -97,7 +97,7 @@ Result<BackupRunnerFolder::Location> locateNow(Run& run, const BackupFolderPlan&
   auto location = locate(run, plan);
   if (location && TRY(isMounted(*location))) return location;
   // The list of volumes may be a moment old, and nobody is told when a directory above a mount point gets another name.
-  run.agent.volumes.reload();
+  run.environment.volumes.reload();
   return locate(run, plan);
 }
 
@@ -126,15 +126,15 @@ Result<std::unique_ptr<Source>> openSource(Run& run, PreparedRun& prepared,
                                            const BackupRunnerFolder::Location& location) {
   if (!location.mountPoint.starts_with("//")) {
     const std::string path = stringByAppendingPathComponent(location.mountPoint, location.relativePath);
-    if (run.agent.openSource) return run.agent.openSource(path);
-    const Volume volume = TRY(run.agent.volumes.volumeForMountPoint(location.mountPoint));
+    if (run.environment.openSource) return run.environment.openSource(path);
+    const Volume volume = TRY(run.environment.volumes.volumeForMountPoint(location.mountPoint));
     if (KivReaderExecutor::isNeededFor(volume))
       return std::make_unique<ReaderSource>(
-          path, std::make_unique<KivReaderExecutor>(volume.owner, run.agent.readerProgram, &run.control));
+          path, std::make_unique<KivReaderExecutor>(volume.owner, run.environment.readerProgram, &run.control));
     if (auto snapshot = snapshotOf(run, prepared, volume)) return SnapshotSource::open(path, std::move(snapshot));
     return std::make_unique<LocalSource>(path);
   }
-  auto volume = TRY(acquireNetworkVolume(run.agent.storage.networkVolumes, location.mountPoint));
+  auto volume = TRY(acquireNetworkVolume(run.environment.storage.networkVolumes, location.mountPoint));
   return std::make_unique<ShareSource>(std::move(volume), location.relativePath);
 }
 
@@ -228,7 +228,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
   if (!location) return isMissing(location.error());
   // With "all drives", the plan itself doesn't contain the folder: there, copies of a disk have a folder each.
   if (plan.useDiskIdentifier && run.request.backsUp() && prepared.plan.backupFolderPlansByUUID.contains(uuid))
-    if (const auto only = checkIsOnlyOne(plan, run.agent.volumes); !only) return isMissing(only.error());
+    if (const auto only = checkIsOnlyOne(plan, run.environment.volumes); !only) return isMissing(only.error());
   auto source = openSource(run, prepared, *location);
   if (!source && !run.request.backsUp()) {
     run.log.writeLine(fmt::format("{} can't be mounted; applying retention/cleanup only", location->mountPoint));
@@ -282,7 +282,7 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
   else if (!BackupPlan::fromJSON(latest->backupPlanJSON).isEqualToBackupPlan(prepared.plan))
     mark("Backup plan changed");
   if (latest && latest->errorCount() > 0) mark("Errors found in latest backup record");
-  const auto volume = run.agent.volumes.volumeForMountPoint(folder.realMountPoint());
+  const auto volume = run.environment.volumes.volumeForMountPoint(folder.realMountPoint());
   if (volume && volume->owner != 0) mark("User-mounted volume");
   if (volume && volume->fsTypeName == "nfs") mark("NFS volume");
 }
@@ -290,7 +290,7 @@ void markForFullScan(Run& run, const PreparedRun& prepared, const BackupRunnerFo
 }  // namespace
 
 Result<> openFolders(Run& run, PreparedRun& prepared) {
-  const auto mounted = mountPointsNow(run.agent.volumes);
+  const auto mounted = mountPointsNow(run.environment.volumes);
   const auto ownSets = TRY(pathsOfOwnSets(run, prepared));
   bool anyAbsent = false;
   for (const auto& [uuid, plan] : prepared.expandedPlan.backupFolderPlansByUUID) {
@@ -304,8 +304,8 @@ Result<> openFolders(Run& run, PreparedRun& prepared) {
     if (!run.validates()) markForFullScan(run, prepared, *folder);
     // A validating run reads everything, but may be stopped and leave its changes to the next one.
     if (const auto& latest = folder->latestCompleteBackupRecord)
-      run.agent.fileChanges.checkFolder(run.changes, run.planDbId(), folder->uuid(), folder->realLocalPath(),
-                                        latest->relativePath());
+      run.environment.fileChanges.checkFolder(run.changes, run.planDbId(), folder->uuid(), folder->realLocalPath(),
+                                              latest->relativePath());
   }
   if (prepared.folders.empty() && !anyAbsent) return fail(RunControl::errorDomain, -1, "Nothing to back up.");
   return {};

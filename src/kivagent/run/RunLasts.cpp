@@ -11,7 +11,7 @@ constexpr auto kValidationInterval = std::chrono::days(30);
 constexpr int64_t kHighSeverity = 4;
 
 void change(Run& run, const std::function<void(PlanLasts&)>& change) {
-  if (const auto saved = run.agent.lasts.change(run.planDbId(), change); !saved)
+  if (const auto saved = run.environment.lasts.change(run.planDbId(), change); !saved)
     LOG_ERROR("failed to save lasts: {}", saved.error());
 }
 

@@ -45,7 +45,7 @@ TEST_F(RunLasts, ValidateOnceAMonthWhereThatIsCheap) {
     request.storageLocation.providerType = provider;
     request.plan.scheduleJSON = schedule;
     request.mode = mode;
-    kiv::Run run(request, this->run().agent);
+    kiv::Run run(request, this->run().environment);
     run.progress.validating = mode == RunRequest::kValidate;
     ASSERT_TRUE(lastsStore.change(
         run.planDbId(), [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = now_ - since; }));
@@ -65,7 +65,7 @@ TEST_F(RunLasts, ABrokenOffValidationIsDueAgainAfterABackup) {
   Date date = now_ - days(1);
   for (const auto& [end, validates] : {std::pair(kBrokenOff, true), std::pair(kComplete, false),
                                        std::pair(kComplete, true), std::pair(kComplete, false)}) {
-    kiv::Run run(request, this->run().agent);
+    kiv::Run run(request, this->run().environment);
     saveSessionStart(run, date);
     chooseValidation(run, date);
     EXPECT_EQ(run.validates(), validates);
@@ -88,7 +88,7 @@ TEST_F(RunLasts, EndTheSessionThatWasDue) {
   for (const auto& [mode, stop, hadErrors, isOver] : cases) {
     SCOPED_TRACE(fmt::format("mode {}, stop {}, errors {}", int(mode), int(stop), hadErrors));
     request.mode = mode;
-    kiv::Run run(request, this->run().agent);
+    kiv::Run run(request, this->run().environment);
     ASSERT_TRUE(
         lastsStore.change(run.planDbId(), [&](PlanLasts& lasts) { lasts.lastSessionEndDate = now_ - days(1); }));
     if (stop != kNone) run.control.stop("reason", stop == kByUser);

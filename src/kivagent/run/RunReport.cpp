@@ -11,16 +11,16 @@ void sendReport(Run& run, const Activity& activity, Date startDate, Date endDate
   if (!when || when == "never" || (when != "always" && !hadErrors)) return;
 
   std::optional<std::string> password;
-  if (auto stored = run.agent.storage.secrets.load(Secret::smtpPasswordForBackupPlanDbId(run.planDbId())))
+  if (auto stored = run.environment.storage.secrets.load(Secret::smtpPasswordForBackupPlanDbId(run.planDbId())))
     password = *std::move(stored);
   else if (!stored.error().isNotFound())
     LOG_ERROR("failed to read the password for email: {}", stored.error());
 
   const bool goesThroughService = json::text(settings, "type") == BackupPlan::kEmailThroughService;
-  const ReportMailer mailer(settings, std::move(password),
-                            [&](const std::string& htmlBody, const std::string& subject) {
-                              return run.agent.services.sendActivityEmail(htmlBody, subject, run.request.plan.planUUID);
-                            });
+  const ReportMailer mailer(
+      settings, std::move(password), [&](const std::string& htmlBody, const std::string& subject) {
+        return run.environment.services.sendActivityEmail(htmlBody, subject, run.request.plan.planUUID);
+      });
   if (!goesThroughService && !mailer.smtpServerIsReachable())
     return run.log.writeLine("Not sending email report because mail server is not reachable");
   const auto sent = mailer.send(run.request.plan, run.request.storageLocation, startDate, endDate, activity);

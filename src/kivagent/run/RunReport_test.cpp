@@ -21,7 +21,7 @@ TEST_F(RunReport, IsSentWhenThePlanWantsIt) {
     SCOPED_TRACE(when.dump() + (hadErrors ? " with errors" : ""));
     auto changed = request;
     changed.plan.emailReportJSON["when"] = when;
-    kiv::Run run(changed, this->run().agent);
+    kiv::Run run(changed, this->run().environment);
     sendReport(run, {}, now(), now(), hadErrors);
     // There is no address to send it to.
     EXPECT_EQ(run.errors.count() > 0, isSent);

@@ -66,13 +66,13 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
   std::vector<Record> records;
   for (const std::string& uuid : folderUUIDs) records.push_back(TRY(latestReadableRecord(run, prepared, uuid)));
 
-  RunServices& services = run.agent.services;
+  RunServices& services = run.environment.services;
   if (isPremium) {
     std::vector<Record> readable = records;
     std::erase(readable, nullptr);
     const auto uploaded = services.uploadKivPremiumStats(prepared.plan, totalStoredSize, readable, run.control);
     if (!uploaded && uploaded.error().code() == 401) {
-      run.agent.delegate.kivServerComputerRemovedFromSubscription(run.request.storageLocation);
+      run.environment.delegate.kivServerComputerRemovedFromSubscription(run.request.storageLocation);
       run.control.giveUp(uploaded.error().description());
       return uploaded;
     }
@@ -88,12 +88,12 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
 
 void uploadStats(Run& run, const PreparedRun& prepared) {
   const bool isPremium = run.request.storageLocation.provider().isPremium;
-  if (run.control.stopRequested() || (!isPremium && !run.agent.services.isCentrallyManaged())) return;
+  if (run.control.stopRequested() || (!isPremium && !run.environment.services.isCentrallyManaged())) return;
   if (const auto uploaded = upload(run, prepared, isPremium); !uploaded) run.errors.errorOccurred(uploaded.error());
 }
 
 void saveActivityLogForManagement(Run& run, PreparedRun& prepared) {
-  if (!run.agent.services.isCentrallyManaged()) return;
+  if (!run.environment.services.isCentrallyManaged()) return;
   // A run that was stopped before it opened its storage location doesn't open it now: that may be out of reach, or on a
   // network that isn't allowed.
   if (!prepared.slfs && !run.control.opShouldContinue()) return;

@@ -79,7 +79,7 @@ namespace {
 
 std::vector<Volume> drivesOf(Run& run, const PreparedRun& prepared, const BackupFolderPlan& allDrives) {
   std::vector<Volume> drives;
-  for (Volume& volume : run.agent.volumes.mountedVolumes()) {
+  for (Volume& volume : run.environment.volumes.mountedVolumes()) {
     switch (choiceOfDrive(allDrives, volume, prepared.storageLocation)) {
       case DriveChoice::excludedByPlan:
         run.log.writeLine("Not backing up volume because the plan excludes it: " + volume.volumeName);

@@ -13,7 +13,7 @@ using SourceVolumes = TestRun;
 
 TEST_F(SourceVolumes, FindTheCurrentPlaceOfAFolder) {
   mountTable.mounted = {{.mountPoint = "/"}, {.mountPoint = "/mnt/disk", .source = "a", .uuid = "disk"}};
-  VolumeManager& volumes = run().agent.volumes;
+  VolumeManager& volumes = run().environment.volumes;
   const auto place = [&](BackupFolderPlan folder) {
     folder = withCurrentPlace(std::move(folder), volumes);
     return fmt::format("{}|{}|{}|{}", folder.localPath.value_or("-"), folder.localMountPoint.value_or("-"),
@@ -108,14 +108,15 @@ TEST_F(SourceVolumes, AllDrivesKeepTheirFolders) {
   const std::string copy = kTestRoot.directory + "/copy";
   std::filesystem::create_directory(copy);
   mountTable.mounted.push_back({.mountPoint = copy, .source = "g", .uuid = "disk", .label = "Copy"});
-  EXPECT_FALSE(run.agent.volumes.volumeForMountPoint("/not there"));  // which reads the table again
+  EXPECT_FALSE(run.environment.volumes.volumeForMountPoint("/not there"));  // which reads the table again
   info.localPath = info.localMountPoint = copy;
   store(info);
   const auto both = expandedBackupPlan(run, prepared);
   ASSERT_TRUE(both) << both.error().description();
   std::map<std::string, std::string> places;
   for (const auto& [uuid, each] : both->backupFolderPlansByUUID)
-    places[each.localPath.value()] = volumeOfFolder(each, run.agent.volumes)->mountPoint + (uuid == "C" ? " C" : "");
+    places[each.localPath.value()] =
+        volumeOfFolder(each, run.environment.volumes)->mountPoint + (uuid == "C" ? " C" : "");
   EXPECT_EQ(places, (std::map<std::string, std::string>{{"/", "/"}, {disk, disk}, {copy, copy + " C"}}));
 
   const std::string encrypted = "KIVO and more";
