@@ -2,7 +2,7 @@
 """Leads the HTTPS requests of other clients to a plain server on this computer, with their true "Host":
 
   build/testcloud 5000 & tests/cloudproxy.py 5001 5000 certificate &
-  HTTPS_PROXY=http://127.0.0.1:5001 RCLONE_CA_CERT=certificate rclone ...
+  HTTPS_PROXY=http://127.0.0.1:5001 RCLONE_NO_CHECK_CERTIFICATE=true rclone ...
 
 The certificate is written anew.
 """
@@ -17,11 +17,8 @@ import threading
 
 
 def make_certificate(path):
-    hosts = ["*.dropboxapi.com", "*.googleapis.com", "*.backblazeb2.com", "*.microsoft.com", "*.microsoftonline.com",
-             "*.pcloud.com"]
     subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj", "/CN=test",
-                    "-addext", "subjectAltName=" + ",".join("DNS:" + host for host in hosts), "-keyout", path,
-                    "-out", path + ".crt"], check=True, capture_output=True)
+                    "-keyout", path, "-out", path + ".crt"], check=True, capture_output=True)
     with open(path, "a") as both, open(path + ".crt") as certificate:
         both.write(certificate.read())
     os.remove(path + ".crt")

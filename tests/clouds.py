@@ -48,7 +48,7 @@ class Cloud:
         threading.Thread(target=cloudproxy.run, args=(proxy_port, self.cloud_port, certificate), daemon=True).start()
         agent.wait_for(lambda: agent.is_open(proxy_port), "the proxy")
         self.rclone_environment = os.environ | {
-            "HTTPS_PROXY": f"http://127.0.0.1:{proxy_port}", "RCLONE_CA_CERT": certificate,
+            "HTTPS_PROXY": f"http://127.0.0.1:{proxy_port}", "RCLONE_NO_CHECK_CERTIFICATE": "true",
             "RCLONE_CONFIG": str(self.directory / "rclone.conf")}
 
     def start(self):

@@ -6,8 +6,8 @@
 
 namespace kiv {
 
-// What is known of one type of storage location. A new one is a row in Provider.cpp, a folder in storage/ and its
-// registration in KivServer.
+// What is known of one type of storage location. A new one is a row in Provider.cpp, a request in agentapi/Routes, and
+// a folder in storage/ with its registration in KivServer. CONTRIBUTING.md names each step, and the tests.
 struct Provider {
   std::string_view type;         // as locations carry it
   std::string_view displayName;  // for people

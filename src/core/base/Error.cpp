@@ -161,10 +161,7 @@ bool isTransient(const Error& error) {
   if (domain == "B2ErrorDomain")
     return isServerTrouble(code) ||
            (code == 400 && error.text("b2Message").value_or("").contains("java.net.SocketTimeoutException"));
-  if (domain == "DropboxErrorDomain" || domain == "MSGraphErrorDomain" || domain == "GoogleCloudStorageErrorDomain" ||
-      domain == "AmazonDriveErrorDomain")
-    return isServerTrouble(code);
-  return false;
+  return isServerTrouble(code);  // the positive codes of all other services are HTTP statuses
 }
 
 }  // namespace

@@ -41,16 +41,13 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
                json::text(*parsed, "error").value_or(fmt::format("pCloud error {}", result)));
 }
 
-bool isServerTrouble(const Error& error) {
-  return error.domain() == PCloud::kErrorDomain && (error.code() == 429 || error.code() >= 500);
-}
-
 constexpr CloudRules kRules{
     .errorDomain = PCloud::kRequestErrorDomain,
     .errorOf = errorOf,
-    .isRepeatedUnasked = [](const Error& error,
-                            int) { return isServerTrouble(error) && (error.code() == 429 || error.code() == 500); },
-    .isTransient = [](const Error& error) { return isServerTrouble(error) || error.isTransientError(); },
+    .isRepeatedUnasked =
+        [](const Error& error, int) {
+          return error.domain() == PCloud::kErrorDomain && (error.code() == 429 || error.code() == 500);
+        },
     .attempts = 22,
     .longestAnswer = 8 * WriteBuffer::kLongestAnswer,  // a listing has one page, however long
 };
