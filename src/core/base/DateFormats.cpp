@@ -29,7 +29,7 @@ std::string_view takeRun(std::string_view& pattern) {
   return run;
 }
 
-// Takes digits off the front of a text, at least and at most so many.
+// Takes a number of `least` to `most` digits off the front of a text.
 std::optional<int> takeDigits(std::string_view& text, size_t least, size_t most) {
   int number = 0;
   size_t count = 0;
@@ -40,7 +40,7 @@ std::optional<int> takeDigits(std::string_view& text, size_t least, size_t most)
   return number;
 }
 
-// "Z", "+01:00" or "+0100": what local time is ahead of UTC.
+// "Z", "+01:00" or "+0100": how far local time is ahead of UTC.
 std::optional<minutes> offsetFromText(std::string_view text) {
   if (text == "Z") return minutes(0);
   if (!text.starts_with('+') && !text.starts_with('-')) return {};

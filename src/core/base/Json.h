@@ -15,7 +15,7 @@ namespace kiv {
 
 namespace json {
 
-// The member under a key, or nothing when it is absent, null or of another type (as is everything in a non-object).
+// The member under a key; nothing when it is absent, null or of another type, or when `object` is not an object.
 std::optional<std::string> text(const Json& object, std::string_view key);
 std::optional<int64_t> integer(const Json& object, std::string_view key);
 std::optional<uint64_t> unsignedInteger(const Json& object, std::string_view key);

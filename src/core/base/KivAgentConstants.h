@@ -12,7 +12,7 @@ struct KivAgentConstants {
   KivAgentConstants();  // reads the environment
   static const KivAgentConstants& shared();
 
-  // Stands before every absolute path of the system's own: empty, or an absolute path without a trailing slash.
+  // The prefix of every path of Kiv's own files: empty, or an absolute path without a trailing slash.
   const std::string root;
 
   const std::string agentLogsDir;
@@ -23,7 +23,7 @@ struct KivAgentConstants {
   const std::string restoreLogsDir;
   const std::string deleteLogsDir;
   const std::string downloadLogsDir;
-  const std::string vumsuiteApplicationSupportDir;  // the other product's, for importing its plans and keys
+  const std::string vumsuiteApplicationSupportDir;  // the maker's other product, whose plans and keys can be imported
 
   const int32_t agentRequestPort;
   const int32_t webSocketPort;

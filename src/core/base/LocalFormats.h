@@ -5,7 +5,7 @@
 #include "core/base/Date.h"
 
 // Numbers and dates for people: in the language and country of the environment (LANG and the like) and the computer's
-// time zone. A program without such settings, as many daemons are, writes as in the United States. Any thread.
+// time zone. Where the environment names no language, as for many daemons, the format is American. Any thread.
 namespace kiv {
 
 std::string localText(double number, int mostFractionDigits = 0);  // 1,234.5

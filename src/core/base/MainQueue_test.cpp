@@ -77,7 +77,7 @@ TEST(MainQueueTest, StopLetsGoOfWhoeverWaits) {
 
 class DispatchTimerTest : public testing::Test {
  protected:
-  // Seconds until the timer's first shot.
+  // Makes a timer, and returns after how many seconds it fired.
   double secondsToFire(double delay) {
     const auto start = std::chrono::steady_clock::now();
     std::promise<void> fired;

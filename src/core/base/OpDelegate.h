@@ -11,8 +11,7 @@ class OpDelegate {
  public:
   virtual ~OpDelegate() = default;
   virtual Result<> opShouldContinue() = 0;
-  // True when somebody waits for the end of the work, who is better served by an early error than by minutes of
-  // retries.
+  // True when somebody waits for the work to end: an early error serves them better than minutes of retries.
   virtual bool isAwaited() const { return false; }
 };
 

@@ -38,7 +38,7 @@ T take(std::expected<T, Error>&& result) {
 
 }  // namespace kiv
 
-// The value of a result, or the caller returns its error:  auto bytes = TRY(read(loc));
+// auto bytes = TRY(read(loc)) takes the value of a result, or returns its error from the function in which it stands.
 // Use it as a whole statement or initialiser. Leaving the function from inside a larger expression would skip the
 // destructors of that expression's temporaries.
 #define TRY(...)                                                               \

@@ -30,7 +30,7 @@ class ServiceSettings final {
     std::string redirectURI;  // empty where none is needed
   };
 
-  ServiceSettings() = default;  // nothing is arranged
+  ServiceSettings() = default;  // no services
   explicit ServiceSettings(Json settings) : settings_(std::move(settings)) {}
   // A missing file means no services. An existing one is made readable by its owner only, because it holds secrets.
   static ServiceSettings read(const std::string& directory);

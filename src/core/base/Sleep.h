@@ -7,8 +7,7 @@
 
 namespace kiv {
 
-// Sleeps until `end`; false when asked to stop before. With a date as `end`, the time for which the computer sleeps
-// counts.
+// Sleeps until `end`; false when asked to stop before. If `end` is a Date, time that the computer spends asleep counts.
 template <class Clock, class Duration>
 bool sleepUntil(std::stop_token stop, std::chrono::time_point<Clock, Duration> end) {
   std::mutex mutex;

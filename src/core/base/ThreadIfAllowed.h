@@ -8,8 +8,9 @@
 
 namespace kiv {
 
-// Starts a thread, if the system allows one more (containers and the "TasksMax" of a service limit them): std::jthread
-// alone would end the program. If not, the result is not joinable, and the caller does the work itself or does without.
+// Starts a thread if the system allows one more. Containers and the "TasksMax" of a service limit them, and the
+// exception of std::jthread would end the program. Without a thread the result is not joinable, and the caller does the
+// work itself or does without.
 template <class Work>
 std::jthread threadIfAllowed(Work&& work) {
   try {

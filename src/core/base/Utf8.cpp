@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-// The bytes of the character at the start of a text that is not empty; 0 when there is none.
+// The length in bytes of the first character of a text, which must not be empty; 0 when it is not UTF-8.
 static size_t leadingCharacterLength(std::string_view text) {
   const auto longest = static_cast<int32_t>(std::min<size_t>(text.size(), U8_MAX_LENGTH));
   int32_t length = 0;

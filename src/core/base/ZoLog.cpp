@@ -66,7 +66,7 @@ void ZoLog::write(Kind kind, const char* file, int line, std::string_view messag
   constexpr std::array<std::string_view, 5> kKinds = {"ERROR", "WARN", "INFO", "DETAIL", "DEBUG"};
   const int savedErrno = errno;  // callers may log before they read errno
   auto text = fmt::format("{} [thread {:x}] ", kKinds[std::countr_zero<uint32_t>(kind)], ::gettid());
-  // The zero stands where the address of a logging object would.
+  // The format has room for the address of the object that logs, which isn't known here.
   if (kind == kDebug) text += fmt::format("0x0 {}:{} ", lastPathComponent(file), line);
   writeLine(text.append(message));
   errno = savedErrno;

@@ -17,7 +17,7 @@ class ZoLogFileManager;
 
 enum class LogLevel : int32_t { none = 0, error = 1, warn = 2, info = 3, detail = 4, debug = 5 };
 
-// The program's log. Any thread may log. Until initialize is called, lines go to standard error.
+// The program's log. Any thread may log. Until initializeWithLogsDir is called, lines go to standard error.
 // Nothing secret goes into a line, at any level.
 class ZoLog {
  public:

@@ -10,8 +10,8 @@
 namespace kiv {
 
 // The log files of one program in one directory, "IDENTIFIER 2024-01-31--23-59-59-999.log". Begins a new file when the
-// current one reaches 1 GB or 4 days, and then removes old ones: 10 files stay, of 20 MB together, and always the
-// current one. Used under ZoLog's lock.
+// current one reaches 1 GB or 4 days, and then removes old ones: at most 10 files and 20 MB stay, and always the
+// current file. Used under ZoLog's lock.
 class ZoLogFileManager final {
  public:
   // Continues the newest file if it is below both limits.

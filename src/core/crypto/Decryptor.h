@@ -21,7 +21,7 @@ class Decryptor final {
   // The plaintext overwrites the object.
   Result<ByteView> decryptInPlace(ByteSpan object, bool stretchEncryptionKey) const;
 
-  // The keys with which Encryptor makes the object with this header again. The header's HMAC is not checked.
+  // The keys in an object's header, with which Encryptor makes the same object again. The HMAC is not checked.
   Result<ObjectKeys> objectKeys(ByteView encryptedObjectHeader) const;
 
  private:

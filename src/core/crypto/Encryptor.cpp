@@ -40,8 +40,8 @@ Result<uint64_t> Encryptor::encrypt(ByteView plaintext, const ObjectKeys& keys, 
   return encrypt(plaintext, &keys, into.span(), stretchEncryptionKey);
 }
 
-// Random bytes are drawn for 64 objects at once: a call of the generator takes a lock, and longer than encrypting a
-// small object.
+// Random bytes are drawn for 64 objects at once: each call of the generator takes a lock, and more time than encrypting
+// a small object.
 static void nextIVs(ByteSpan ivs) {
   thread_local std::array<uint8_t, 64 * 32> stock;
   thread_local size_t left = 0;

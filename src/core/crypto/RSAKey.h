@@ -14,8 +14,8 @@ namespace kiv {
 
 // An RSA key: a pair, or only its public half. Never changes, so that any number of threads may use it.
 //
-// The error domain is that of the class the key is for, and lives as long as the program. Failures are -1, with what
-// OpenSSL says.
+// `errorDomain` is that of the class that uses the key; its text must outlive the key. Failures have the code -1, and
+// say what OpenSSL says.
 class RSAKey final {
  public:
   static Result<RSAKey> generate(std::string_view errorDomain);  // 4096 bits: takes seconds

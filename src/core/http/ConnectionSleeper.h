@@ -9,8 +9,8 @@
 
 namespace kiv {
 
-// Paces all transfers that share one limit. After a slower time they may catch up, by a second at most. Any thread may
-// use it.
+// Paces all transfers that share one limit. When they were slower than the limit, they may catch up by a second at
+// most. Any thread may use it.
 class ConnectionSleeper final {
  public:
   // To be called after each piece.

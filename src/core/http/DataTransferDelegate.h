@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// A limit on the rate of a transfer. Type 2 limits to kbps thousands of bytes a second; any other type, or a rate
-// of 0, is no limit.
+// A limit on the rate of a transfer. Type 2 allows throttleKBPS thousand bytes a second; any other type, or a rate of
+// 0, is no limit.
 struct HTTPThrottle {
   int32_t throttleType = 0;
   uint64_t throttleKBPS = 0;
@@ -21,8 +21,8 @@ struct HTTPThrottle {
 class DataTransferDelegate {
  public:
   virtual ~DataTransferDelegate() = default;
-  // To be asked before a transfer, which otherwise has no limit. Under a limit, a piece is what may be sent in a tenth
-  // of a second.
+  // The limit, which the sender asks for before the transfer. Under a limit it sends pieces of a tenth of a second, and
+  // reports each.
   virtual std::optional<HTTPThrottle> dataTransferDelegateHTTPThrottle() = 0;
   virtual Result<> dataTransferShouldContinue() = 0;
   virtual Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) = 0;

@@ -40,7 +40,7 @@ class HTTPTransactionImpl final {
   void setRequestHeader(std::string value, const std::string& forKey) { requestHeaders_[forKey] = std::move(value); }
   void setRequestHostHeader();  // for requests that sign this header; every request carries one anyway
   void setRFC2616DateRequestHeader(Date date);
-  // Linux knows neither kind of network: here, the permissions only keep connections apart.
+  // Linux doesn't know which networks are constrained or expensive: the permissions only keep connections apart.
   void setAllowConstrainedNetworkAccess(bool allow) { allowConstrainedNetworkAccess_ = allow; }
   void setAllowExpensiveNetworkAccess(bool allow) { allowExpensiveNetworkAccess_ = allow; }
 

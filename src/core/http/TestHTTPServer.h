@@ -36,8 +36,8 @@ struct TestHTTPResponse {
   bool disconnect = false;             // instead of a reply
 };
 
-// A real HTTP server on loopback for tests, here and of every storage provider. A handler answers the requests, which
-// are recorded. Calls of the handler never overlap, so it may use plain variables.
+// A real HTTP server on loopback, for the tests of this room and of every storage provider. A handler answers the
+// requests, which are recorded. Calls of the handler never overlap, so it may use plain variables.
 class TestHTTPServer final {
  public:
   using Handler = std::function<TestHTTPResponse(const TestHTTPRequest&)>;

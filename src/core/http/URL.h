@@ -7,7 +7,7 @@
 
 namespace kiv {
 
-// Puts bytes in the place of "%2F" and the like.
+// Replaces "%2F" and the like by the bytes that they stand for.
 std::string percentDecoded(std::string_view text);
 
 // The parts of "scheme://user@host:port/path?query#fragment". A text that is no URL has none of them.

@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint64_t kMaximum = 2'000'000'000;
 
-// Filling fresh memory page by page costs more than hashing and encrypting what is put there.
+// Getting fresh memory from the system in small pages takes longer than hashing and encrypting what is put there.
 void useHugePages(void* bytes, uint64_t size) {
   ::madvise(bytes, size, MADV_HUGEPAGE);
 }

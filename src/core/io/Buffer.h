@@ -11,8 +11,8 @@
 namespace kiv {
 
 // A large reusable byte area in which objects are packed, compressed and encrypted. It starts at 50,200,000 zero bytes
-// and grows by as much, up to 1,957,800,000. The memory is the system's, touched only when used. No lock: one thread
-// at a time.
+// and grows by as much, up to 1,957,800,000. Parts that were never written take no memory. No lock: one thread at a
+// time.
 class Buffer {
  public:
   static constexpr uint64_t kStep = 50'200'000;

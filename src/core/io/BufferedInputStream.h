@@ -33,7 +33,7 @@ class BufferedInputStream : public InputStream {
   size_t available() const { return static_cast<size_t>(end_ - next_); }
   // Gives the next bytes when the window is used up; none at the end.
   virtual Result<ByteView> nextWindow() = 0;
-  // Reads past the window, straight into the caller's memory. By default through windows.
+  // Reads when the window is used up: from the next window, unless a stream reads straight into the caller's memory.
   virtual Result<size_t> readDirect(ByteSpan into);
   void setWindow(ByteView window);
 

@@ -30,8 +30,9 @@ class Descriptor final {
   int number_;
 };
 
-// A path to an open item, whatever is at its former path now, for system calls that take no descriptors. The call must
-// follow symbolic links. If the open item is itself a link, the call gets the link, not its target.
+// A path that leads to an open item even when something else has taken its place, for system calls that take no
+// descriptors. The call must follow symbolic links. If the open item is itself a link, the call gets the link, not its
+// target.
 inline std::string heldPath(int item) {
   return "/proc/self/fd/" + std::to_string(item);
 }

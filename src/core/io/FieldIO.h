@@ -57,7 +57,7 @@ struct BooleanIO {
 struct StringIO {
   static void write(std::optional<std::string_view> text, Bytes& to);
   static void writeAbsent(Bytes& to) { to.push_back(0); }
-  // Bytes that are not UTF-8 read as absent.
+  // Text that is not UTF-8 counts as absent.
   static Result<std::optional<std::string>> read(BufferedInputStream& from);
   static Result<std::optional<std::string_view>> readInPlace(DataInputStream& from);
 };

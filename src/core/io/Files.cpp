@@ -112,6 +112,7 @@ Result<Descriptor> walk(Descriptor item, const std::string& path, const FollowsL
   for (const auto part : std::views::split(path, '/')) {
     const std::string name(part.begin(), part.end());
     if (name.empty()) continue;
+    // O_DIRECTORY makes the system mount a volume that waits for its first use.
     Descriptor next(::openat(item.get(), name.c_str(), kStep | O_DIRECTORY));
     if (!next) next = Descriptor(::openat(item.get(), name.c_str(), kStep));
     if (!next) return fail(posixError(errno, "failed to open " + name));

@@ -27,13 +27,14 @@ Result<> writeAtomically(const std::string& path, ByteView bytes, mode_t mode, s
 // Does the same with the content of a stream, and returns its length.
 Result<uint64_t> writeAtomically(const std::string& path, InputStream& from, mode_t mode,
                                  std::optional<Owner> owner = {});
-// Does the same without waiting for the disk: after a power cut the file may be short. For data that can be had again.
+// Does the same without waiting for the disk: after a power cut the file may be short, or still the old one. For data
+// that can be had again.
 Result<> writeCopyAtomically(const std::string& path, ByteView bytes, mode_t mode);
 // The names of new files begin with this until they are in place. A power cut can leave such a file behind: skip it in
 // a directory where every file counts.
 inline constexpr std::string_view kTemporaryPrefix = ".kivtmp-";
 
-// Copies up to the end, and answers how much that was.
+// Copies a stream up to its end, and returns how many bytes that were.
 Result<uint64_t> transfer(InputStream& from, OutputStream& to);
 
 // A missing file is -2.

@@ -14,7 +14,7 @@ class WriteBuffer {
  public:
   static constexpr std::string_view errorDomain = "WriteBufferErrorDomain";
   static constexpr int64_t kTooSmall = -49;
-  // Enough for every reply but objects: a page of a listing has some megabytes.
+  // Enough for every reply except the content of an object: a page of a listing has a few megabytes.
   static constexpr uint64_t kLongestAnswer = 64 << 20;
 
   explicit WriteBuffer(uint64_t mostBytes = kLongestAnswer) : mostBytes_(mostBytes) {}

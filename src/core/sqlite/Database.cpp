@@ -201,8 +201,8 @@ Result<bool> Connection::checkpoint() {
 }
 
 Result<std::unique_ptr<Database>> Database::open(const std::string& path, Options options) {
-  // mknod instead of open: closing a descriptor of our own would drop the locks that another connection may have by
-  // then.
+  // mknod instead of open: closing a descriptor would drop the locks of every other connection that this process has to
+  // the file.
   if (options.create && mknod(path.c_str(), S_IFREG | options.mode, 0) != 0 && errno != EEXIST)
     return fail(kSQLiteErrorDomain, SQLITE_CANTOPEN, posixError(errno, "failed to create " + path).description());
 

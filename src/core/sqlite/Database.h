@@ -77,10 +77,10 @@ class Statement {
   std::unique_ptr<sqlite3_stmt, Release> statement_;
 };
 
-// The connection, as a block given to Database uses it; valid only inside the block.
+// The connection that Database lends to a block; valid only inside the block.
 // Arguments are bound in order: integers (unsigned as the signed bits), doubles, texts, bytes, dates (seconds since
 // 1970 in a double), and optionals of these (absent is NULL). Statements are kept for their next use by their text, so
-// values belong into arguments.
+// values belong in arguments.
 class Connection {
  public:
   template <class... Args>
