@@ -13,7 +13,7 @@ struct Computer {
   // sent to services. Absent when the system has no machine identifier.
   static std::optional<std::string> serialNumber();
 
-  // The number of the hardware: a copied installation has another one. Empty when the system doesn't tell.
+  // Identifies the hardware, which tells a copied installation from the original. Empty when the system doesn't say.
   static std::string hardwareNumber();
 
   static bool isOnBatteryPower(const std::string& supplies = "/sys/class/power_supply");

@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 using testing::Contains;
 using testing::Not;
 
-// A linked file that any program changes makes a subtree of the whole disk.
+// Whether the path is in a subtree. The whole disk is one whenever some program changes a file with several links.
 bool isBelow(const std::string& path, const std::vector<std::string>& subtrees) {
   return std::ranges::any_of(subtrees, [&](const std::string& subtree) { return path.starts_with(subtree); });
 }

@@ -23,7 +23,7 @@ struct MountedFileSystem {
   std::optional<std::string> uuid;
   std::optional<std::string> label;
   std::optional<std::string> upperDirectory;  // where an overlay keeps what is written to it
-  uid_t owner = 0;                            // not 0: only this user can read it
+  uid_t owner = 0;                            // not 0: the user who mounted it, and mostly nobody else can read it
   bool isLocal = true;
   bool isDiskImage = false;
   bool isHidden = false;  // not meant for users: parts of the system, or marked so
@@ -74,7 +74,7 @@ class SystemMountTable final : public MountTable {
 
  private:
   const Files files_;
-  const Descriptor table_;  // each descriptor has a change mark of its own
+  const Descriptor table_;  // kept open: the kernel tells each descriptor once of a change
 };
 
 }  // namespace kiv

@@ -67,7 +67,7 @@ TEST_F(MountTableTest, SingleFilesAreNoVolumes) {
 }
 
 TEST_F(MountTableTest, DisksThatCannotBeReadHaveTheirNamesFromLinks) {
-  // /dev/null has no name in it, not even for root.
+  // /dev/null stands for such a disk: not even root can read a name from it.
   for (const char* names : {"by-uuid", "by-label"}) std::filesystem::create_directories(files_.disks + "/" + names);
   std::filesystem::create_symlink("/dev/null", files_.disks + "/by-uuid/12AB-34CD");
   std::filesystem::create_symlink("/dev/null", files_.disks + "/by-label/My\\x20Disk");

@@ -32,7 +32,7 @@ struct Session {
     pid = std::stoi(bus.substr(bus.find(' ')));
     if (std::system("printf test | gnome-keyring-daemon --unlock --components=secrets >/dev/null") != 0) std::abort();
   }
-  ~Session() { ::kill(pid, SIGTERM); }  // the keyring's program ends with it
+  ~Session() { ::kill(pid, SIGTERM); }  // the keyring's program ends with the bus
   pid_t pid;
 };
 

@@ -30,7 +30,7 @@ void append(int file, const char* text) {
 void handle(int signal) {
   static std::atomic_flag isCrashing;
   while (isCrashing.test_and_set()) ::pause();  // the first thread to crash ends the process
-  ::alarm(10);                                  // ends it even if this hangs
+  ::alarm(10);                                  // ends the process even if this handler hangs
   ::mkdir(report->directory.c_str(), 0755);
   const int file = ::open(report->path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (file >= 0) {

@@ -78,7 +78,7 @@ class FanotifyEvents final : public FileSystemEvents {
       if (std::chrono::steady_clock::now() > deadline) return giveUp();
       const auto mounted =
           std::ranges::find(watched_, open.device, [](const auto& entry) { return entry.second.device; });
-      if (mounted == watched_.end()) continue;  // not watched: it counts as changed as a whole, or has no path here
+      if (mounted == watched_.end()) continue;  // an unwatched disk counts as changed anyway, or has no path here
       struct {
         file_handle handle{.handle_bytes = MAX_HANDLE_SZ, .handle_type = 0};
         char bytes[MAX_HANDLE_SZ];
@@ -295,8 +295,9 @@ class FanotifyEvents final : public FileSystemEvents {
   }
 
   const Descriptor group_;
-  const Descriptor waitTable_ = openMountTable(), readTable_ = openMountTable();  // each has a change mark of its own
-  // Touched only by the thread that reads the events:
+  // Two descriptors, because the kernel tells each of them only once of a change.
+  const Descriptor waitTable_ = openMountTable(), readTable_ = openMountTable();
+  // Not touched by waitForEvents(), which runs beside the other functions:
   std::vector<MountedFileSystem> table_;  // at the last look
   std::map<FileSystemId, MountedFileSystem> watched_, gone_;
   std::vector<std::string> unwatched_;  // mount points

@@ -95,7 +95,8 @@ bool isPartOfTheSystem(const MountedFileSystem& mounted) {
          (mounted.type == "vfat" && (mounted.mountPoint == "/boot/efi" || mounted.mountPoint == "/efi"));
 }
 
-// Read from fstab, because the option is for desktops: the kernel, and so the mount table, doesn't know it.
+// The option that hides a volume is for desktops, so it stands only in fstab: the kernel, and with it the mount table,
+// doesn't know it.
 Names mountPointsToHide(const std::string& fstab) {
   Names names;
   const std::unique_ptr<FILE, int (*)(FILE*)> file(::setmntent(fstab.c_str(), "re"), ::endmntent);
@@ -106,8 +107,8 @@ Names mountPointsToHide(const std::string& fstab) {
   return names;
 }
 
-// Any user may mount these, and call the source what they like. "fuseblk" is not among them: it is for root and has a
-// disk.
+// Any user may mount a FUSE file system, and call its source what they like. "fuseblk" doesn't count: only root may
+// mount it, from a disk.
 bool isUsersFuse(const MountedFileSystem& mounted) {
   return mounted.type == "fuse" || mounted.type.starts_with("fuse.");
 }
@@ -131,7 +132,7 @@ bool probeNames(MountedFileSystem& mounted) {
   return true;
 }
 
-// The name of the link in the directory that leads to the device.
+// The name of the directory's link that leads to the device.
 std::optional<std::string> linkTo(const std::string& device, const std::string& directory) {
   struct stat status, linked;
   if (::stat(device.c_str(), &status) != 0) return std::nullopt;
@@ -161,13 +162,13 @@ Result<std::vector<MountedFileSystem>> readMountTable(const std::string& table) 
 }
 
 Result<bool> isMountPoint(const std::string& path) {
-  if (path == "/") return true;  // after chroot, the table may lack it
+  if (path == "/") return true;  // after chroot, the table may lack "/"
   const auto table = TRY(readMountTable());
   return std::ranges::count(table, path, &MountedFileSystem::mountPoint) > 0;
 }
 
 Result<std::string> mountPointOf(const std::string& path) {
-  std::string found = "/";  // after chroot, the table may lack it
+  std::string found = "/";  // after chroot, the table may lack "/"
   const auto table = TRY(readMountTable());
   for (const MountedFileSystem& mounted : table)
     if (mounted.type != "autofs" && mounted.mountPoint.size() > found.size() &&
