@@ -62,7 +62,7 @@ void fields(auto& plan, auto&& visit) {
   visit("preventBackupOnExpensiveNetworks", plan.preventBackupOnExpensiveNetworks);
 }
 
-// Differences in these are no reason to read all files again.
+// Keys whose values may change without all files being read again.
 constexpr const char* kNotCompared[] = {"includeNetworkInterfaces",
                                         "includeWiFiNetworks",
                                         "includeFileListInActivityLog",

@@ -38,10 +38,10 @@ std::optional<sys_seconds> hourly(const Json& schedule, sys_seconds earliest, sy
   const hours period(number(schedule, "everyHours", 1, 1));
   const minutes offset(number(schedule, "minutesAfterHour", 0, -10'000));
   const auto first = firstAtOrAfter(earliest, beginOfPeriod(now, period) + offset, period);
-  // After a week's number of periods the weekdays repeat.
+  // After as many periods as a week has hours, the weekdays repeat.
   for (int i = 0; i < 7 * 24; ++i)
     if (isAllowed(first + i * period)) return first + i * period;
-  // A period of a week, say, never comes to another weekday: then it is the next allowed day, at that time.
+  // Whole weeks always begin on the same weekday. If the plan doesn't allow that one, its next allowed day counts.
   auto date = first;
   while (!isAllowed(date)) date += days(1);
   return date;

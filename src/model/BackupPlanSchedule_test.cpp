@@ -102,7 +102,7 @@ TEST(BackupPlanSchedule, KeepsLocalTimeAcrossClockChanges) {
   EXPECT_EQ(next(daily, "2024-10-27 12:00", "2024-10-26 12:00"), "2024-10-27 00:30");
 }
 
-// One backup for each hour or day, at its time: however long a run takes, and although its end has whole seconds.
+// One backup a day, at its time: however long a run takes, and although its end is stored in whole seconds.
 TEST(BackupPlanSchedule, IsFollowedOnceEachTime) {
   using namespace std::chrono;
   const TestTimeZone zone(TestTimeZone::kBerlin);

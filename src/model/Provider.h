@@ -18,7 +18,7 @@ struct Provider {
   bool isFolder = false;           // on a volume or a share, which the path names before a colon: "ROOT:/Backups"
   bool isPremium = false;          // the online service's own storage: it counts computers and what they store
   bool isS3Compatible = false;     // speaks S3's protocol
-  bool hasFingerprint = false;     // a server that only a login tells from another one
+  bool hasFingerprint = false;     // a server with a key of its own, whose fingerprint the user accepts
   bool hasBackslashes = false;     // people know its paths with backslashes
   bool lacksChecksums = false;     // has no checksums of what it stores
   bool validatesByItself = false;  // reading is free, so that backups check old data now and then

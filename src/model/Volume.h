@@ -20,7 +20,7 @@ struct Volume {
   std::optional<std::string> devicePath;
   std::optional<std::string> mediaPath;
   uint32_t fsType = 0;
-  uint32_t owner = 0;  // not 0: only this user can read it
+  uint32_t owner = 0;  // not 0: the user who mounted it, and mostly nobody else can read it
   bool isMountedDMG = false;
   bool isLocallyAttachedDisk = false;
   bool dontBrowse = false;
