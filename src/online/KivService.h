@@ -34,8 +34,8 @@ class KivService final {
                                  const std::string& forEmailAddress) const;
 
   // --- Premium storage ---
-  // The records come without their errors. Repeated for a while when the service has trouble. Fails with 401 when the
-  // computer was removed from the subscription.
+  // The records are JSON documents without their errors. While the service has trouble, the request is repeated a few
+  // times. Fails with 401 when the computer was removed from the subscription.
   Result<> uploadKivPremiumStats(const std::string& gcsCreds, const std::string& computerSerial,
                                  const std::string& planUUID, const std::string& planName, uint64_t totalStoredSize,
                                  Json backupRecords) const;
