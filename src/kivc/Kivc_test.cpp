@@ -33,7 +33,7 @@ Outcome run(const AgentAPIConstants& constants, std::vector<std::string> args) {
 
 class KivcTest : public testing::Test {
  protected:
-  // Replies by route, each the next time it is called; the last one stays.
+  // The replies of each route: one for each call, and the last one for all later calls.
   std::map<Route, std::vector<std::string>> replies{
       {Route::allBackupPlans, {R"([{"id":1,"active":false,"planUUID":"OLD","name":"gone","storageLocationId":7},
             {"id":2,"active":true,"planUUID":"A","name":"Home","storageLocationId":7},
@@ -159,7 +159,7 @@ TEST_F(KivcTest, SaysWhyItIsNotLetIn) {
   const Outcome invalid{1, "", "Invalid app password. Set KIV_PASSWORD environment variable.\n"};
   ::setenv("KIV_PASSWORD", "wrong", 1);
   EXPECT_EQ(kivc({"stats"}), invalid);
-  ::setenv("KIV_PASSWORD", "", 1);  // a password too; the key file is not asked
+  ::setenv("KIV_PASSWORD", "", 1);  // even an empty password counts: the key file is not read
   EXPECT_EQ(kivc({"stats"}), invalid);
   ::unsetenv("KIV_PASSWORD");
   EXPECT_EQ(kivc({"stats"}).status, 0);
