@@ -168,7 +168,8 @@ void MonitorController::agentSocketDidDisconnect(bool) {
   update();
 }
 
-// Without a pause this would go round and round while the push channel accepts a key that the requests don't.
+// Pauses between attempts: otherwise the monitor would connect again and again while the push channel accepts a key
+// that the requests don't.
 void MonitorController::kivAgentAPIAuthenticationDidFail(const Error&) {
   surroundings_.disconnect();
   isLoaded_ = false;

@@ -20,9 +20,10 @@ static QDBusArgument& operator<<(QDBusArgument& argument, const QImage& image) {
   argument.endStructure();
   return argument;
 }
+// Qt needs this function, too, but the service never sends an image.
 static const QDBusArgument& operator>>(const QDBusArgument& argument, QImage&) {
   return argument;
-}  // the service never sends an image
+}
 
 namespace kiv {
 namespace {
