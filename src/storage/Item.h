@@ -34,9 +34,9 @@ struct Item {
 
 using ItemsByName = std::map<std::string, Item>;
 
-// When a storage location was opened. A cached listing keeps the opening time of whoever made it, and a job uses only
-// listings whose time is not before its own: then no directory on the way to them is older than the job, either.
-// Clients that only browse use all listings, which is what the value {} means.
+// When a storage location was opened. A cached listing has the opening time of the job that fetched it, and serves only
+// jobs that were opened no later: for them, this listing and those of all directories above it are new. Clients that
+// only browse pass {}, and so use all listings.
 using OpeningTime = std::chrono::steady_clock::time_point;
 
 // Adds an entry of a provider's listing, unless its name would lead elsewhere when it is joined to a path.

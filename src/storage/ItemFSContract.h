@@ -225,8 +225,8 @@ TEST_P(ItemFSContract, CountsEachByteOnceAndEndsOnce) {
     delegate.refusal = {};
     ASSERT_TRUE(fs_->createFile(written, at("counted/object"), {}, {}, &delegate, &delegate));
     EXPECT_EQ(delegate.uploaded, written.size());
-    // No restart where the service has kept the bytes. Two where the provider, connected again, learns that the upload
-    // has ended with the old connection.
+    // A service that has kept the bytes needs no restart. A provider that connects again, and only then learns that the
+    // upload ended with the old connection, needs two.
     EXPECT_LE(delegate.restarts, isRepeated ? 2 : 0);
     EXPECT_LE(delegate.ends.size(), 1);
     EXPECT_THAT(delegate.ends, testing::Each(0));

@@ -32,7 +32,8 @@ struct StorageLocationOptions {
   OpeningTime openingTime = std::chrono::steady_clock::now();
 };
 
-// One location to be opened. A provider that finds out something lasting about it sets that in the location and saves.
+// One location to be opened. A provider that learns something lasting, such as the region, enters it in `location` and
+// calls saveLocation().
 struct ItemFSRequest {
   StorageLocation& location;
   const StorageServices& services;

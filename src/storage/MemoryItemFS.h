@@ -76,7 +76,7 @@ class MemoryItemFS : public ItemFS {
   // Called before a file is created or removed, on any thread and without the lock. It may take its time, and may
   // refuse.
   std::function<Result<>(std::string_view change, const std::string& path)> beforeChange;
-  // The same before each read. The request is "list", "item", "contents", "range" or "whole".
+  // Called before each read, in the same way. The request is "list", "item", "contents", "range" or "whole".
   std::function<Result<>(std::string_view request, const std::string& path)> beforeRead;
 
  private:

@@ -70,7 +70,7 @@ Result<std::string> SecretStore::load(const Secret& secret) const {
   if (!isUTF8(textOf(*encrypted))) return fail(errorDomain, -1, "password data resulted in nil string");
   auto text = cryptor_.decrypt(textOf(*encrypted));
   if (text) return text;
-  // This happens when somebody has copied only a part of the agent's directory back.
+  // The keys don't fit the secret when only a part of the agent's directory was copied back.
   return fail(text.error().errorWithModifiedDescription(
       fmt::format("{} can't be read with this computer's localkeysv2.dat. Copy both back together, or set up anew what "
                   "the password or key is for.",

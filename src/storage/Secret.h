@@ -41,7 +41,7 @@ class SecretStore final {
   // Fails with -2 when the secret was never saved, and with another error when it can't be read or decrypted.
   Result<std::string> load(const Secret& secret) const;
   Result<> save(const Secret& secret, std::string_view value) const;
-  Result<> deleteExisting(const Secret& secret) const;  // also when there is none
+  Result<> deleteExisting(const Secret& secret) const;  // no error when there is none
 
   Result<SecretBytes> loadKey(const Secret& secret) const;
   Result<> saveKey(const Secret& secret, ByteView key) const;

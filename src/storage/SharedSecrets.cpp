@@ -36,7 +36,7 @@ Result<bool> storeReceivedSecret(const SecretStore& secrets, const Secret& secre
 }
 
 Result<> noteSentSecret(const SecretStore& secrets, const Secret& secret, std::string_view value) {
-  constexpr size_t kMost = 1'000;  // enough for more than the service can have missed
+  constexpr size_t kMost = 1'000;  // characters, for 15 digests: the service can't have missed more
   const std::string digest = digestOf(value), before = secrets.load(sentSinceThen(secret)).value_or("");
   if (before.starts_with(digest)) return {};
   return secrets.save(sentSinceThen(secret), (digest + " " + before).substr(0, kMost));

@@ -55,7 +55,7 @@ class IdDriveService {
   virtual Result<uint64_t> freeBytes(const std::string& path) const = 0;
 };
 
-// The files of such a service, by path. Their ids are in the location's cache. When an id is out of date, because
+// The files of an IdDriveService, by path. Their ids are in the location's cache. When an id is out of date, because
 // somebody else has removed, moved or replaced the item, its folder is listed anew.
 class IdDrive final : public ItemFS {
  public:

@@ -231,7 +231,7 @@ class TestCloud final {
   }
 
   static TestHTTPResponse answer(TestCloudService& service, const TestHTTPRequest& request) {
-    if (headerOf(request, "User-Agent").empty()) return service.refusal(429);  // SharePoint slows these down first
+    if (headerOf(request, "User-Agent").empty()) return service.refusal(429);  // SharePoint throttles nameless clients
     const std::string login = headerOf(request, "Authorization");
     if (login.starts_with("Bearer ") && service.revoked.contains(login.substr(7))) return service.refusal(401);
     return service.reply(request);

@@ -10,7 +10,7 @@
 
 namespace kiv {
 
-// A database of things that can be had again from a storage location.
+// Describes a database whose content can be fetched again from a storage location.
 struct CacheSchema {
   std::string fileName;  // in the location's cache directory
   int64_t version;

@@ -34,7 +34,7 @@ class ItemDB final {
   Result<> setItem(const Item& item, const std::string& path);
   Result<> removeItemIfDirectoryIsLoaded(const std::string& path);
   Result<> removeListings(const std::string& path);  // of the directory and of all below it
-  // Removes all listings that could show the item. For an item of which nobody knows whether it is there.
+  // Removes all listings that could show the item, for when nobody knows whether it is there.
   Result<> removeListingsAbove(const std::string& path);
   Result<> removeAllRows();
 
@@ -46,7 +46,7 @@ class ItemDB final {
   explicit ItemDB(std::unique_ptr<Database> database) : database_(std::move(database)) {}
 
   const std::unique_ptr<Database> database_;
-  std::set<std::string> listed_;  // directories being listed, unchanged since; only used in transactions
+  std::set<std::string> listed_;  // directories being listed, unchanged since; only used in blocks of the database
   std::array<std::timed_mutex, 251> directoryLocks_;  // by the path's hash: some directories share one
 };
 

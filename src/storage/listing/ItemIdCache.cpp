@@ -17,7 +17,7 @@ const CacheSchema kSchema = {
     .statements = {
         "CREATE TABLE items (path TEXT NOT NULL PRIMARY KEY, directory TEXT NOT NULL, item_id TEXT NOT NULL, "
         "is_directory INTEGER NOT NULL, file_size INTEGER, file_last_modified DATETIME, checksum TEXT, "
-        "made DATETIME)",  // when it was made here, if it was
+        "made DATETIME)",  // when this program made the item, if it did
         "CREATE INDEX items_directory ON items(directory)", "CREATE INDEX items_made ON items(made)",
         "CREATE TABLE loaded_directories (path TEXT NOT NULL PRIMARY KEY, opened INTEGER NOT NULL, until DATETIME)"}};
 
@@ -146,7 +146,7 @@ Result<ItemsByName> ItemIdCache::setItemsByName(const Listing& listing, const st
       const std::string path = stringByAppendingPathComponent(directoryPath, name);
       if (since.changedNames.contains(name) || removedIds_.contains(item.itemId)) continue;
       const auto before = known.find(name);
-      if (std::ranges::find(listing.merged, name) != listing.merged.end())  // its items have been moved
+      if (std::ranges::find(listing.merged, name) != listing.merged.end())  // the directory has items of others now
         TRY(forgetListings(db, path));
       else if (before == known.end() || before->second.itemId != item.itemId)
         TRY(removeAtAndBelow(db, path));

@@ -17,10 +17,10 @@
 namespace kiv {
 
 // Remembers the identifiers by which a provider knows files and directories, so that a path can be looked up without
-// asking for the listing of each directory on the way. All of it can be had again from the provider.
+// asking for the listing of each directory on the way. All of them can be fetched again from the provider.
 //
-// Some providers' listings are late. So for some minutes the cache remembers which items were made here, so that the
-// provider can be asked for those that a listing lacks, and leaves out items that were removed here.
+// Some providers list changes late. So the cache remembers for some minutes what was made and removed here: removed
+// items are left out of late listings, and the provider is asked for new ones that a listing lacks.
 //
 // Paths begin with "/", the location itself. Each operation is one transaction, on any thread.
 class ItemIdCache final {
@@ -43,11 +43,11 @@ class ItemIdCache final {
 
   static Result<std::unique_ptr<ItemIdCache>> open(int64_t storageLocationDbId);
 
-  // Lock a path while listing its directory, making it or replacing a file. Other threads wait, and then find the
-  // result. Whoever has locked a path may also lock those above it, never those below.
+  // Lock a path while listing or making the directory there, or while storing or removing a file. Other threads wait,
+  // and then find the result. Whoever has locked a path may also lock those above it, never those below.
   Result<PathLock> lockPath(const std::string& path, OpDelegate* opDelegate);
 
-  // Both give nothing when the directory has no listing, or only one whose opening time is before `opened`: then only
+  // Without a listing of the directory, or with one whose opening time is before `opened`, these two give nothing: only
   // the provider can tell. A missing item is -2.
   Result<std::optional<ItemsByName>> itemsByNameInDirectory(const std::string& path, OpeningTime opened = {});
   Result<std::optional<ItemId>> itemIdForPath(const std::string& path, OpeningTime opened = {});

@@ -295,7 +295,7 @@ Result<uint64_t> LocalItemFS::freeBytesAtPath(const std::string& path) {
 Result<std::vector<std::string>> LocalItemFS::itemNamesInDirectory(const std::string& path) {
   auto names = withEPERMRetry("itemNamesInDirectory", path, [&] { return contentsOfDirectory(path); });
   if (names) return names;
-  // These errors are listed beside the path: keep only the reason.
+  // The error is shown beside the path, so it says only the reason.
   const std::string& text = names.error().description();
   return fail(names.error().errorWithModifiedDescription("Failed to get contents of directory" +
                                                          text.substr(text.rfind(": "))));

@@ -56,7 +56,7 @@ class LocalItemFS final : public ItemFS {
   Result<std::unique_ptr<InputStream>> openPath(const std::string& path) override;
 
  private:
-  // An item as system calls take it.
+  // How system calls name an item, so that they follow no link on the way to it.
   struct Place {
     Descriptor directory{};  // the directory at which the path begins, if any
     std::string path;

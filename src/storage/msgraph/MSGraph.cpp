@@ -246,7 +246,7 @@ Result<CloudReply> MSGraph::sendPieces(ByteView contents, const std::string& pat
     }
     if (!reply) {
       const Error& error = reply.error();
-      // Out of step with the service, or the session has ended: then nextExpectedOffset() fails, too.
+      // The upload is out of step with the service, or its session has ended: then nextExpectedOffset() fails, too.
       const bool isOutOfStep = mayStartOver(error);
       if (!isOutOfStep) TRY(call->waitAfter(error));
       next = TRY(nextExpectedOffset(length, path, uploadURL, opDelegate));

@@ -106,7 +106,7 @@ Result<AccessToken> MSGraphLogin::grant(CloudServices& services, const CloudClie
     const std::lock_guard lock(mutex_);
     refreshToken_ = next;
   }
-  return AccessToken{.text = text, .expirationDate = {}, .details = {}};  // it holds until it is refused
+  return AccessToken{.text = text, .expirationDate = {}, .details = {}};  // the token holds until it is refused
 }
 
 CloudClient msGraphClient(CloudServices& services, const StorageLocationOptions& options,

@@ -233,7 +233,7 @@ Result<ItemsByName> S3Service::itemsInDirectory(const std::string& path, OpDeleg
 
 Result<ItemsByName> S3Service::itemsWithVersionsInDirectory(const std::string& path, OpDelegate* opDelegate) const {
   struct File {
-    std::optional<Item> newest;  // that holds data
+    std::optional<Item> newest;  // the newest version that holds data
     std::string versionIds;
     bool isDeleted = false;
   };

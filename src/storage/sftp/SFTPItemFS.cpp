@@ -150,7 +150,7 @@ void SFTPItemFS::wasFound(const std::string& path) {
   if (slashed(path).starts_with(slashed(directory_))) hadDirectory_ = true;
 }
 
-// When the location's folder was moved away, no new one may take its place, since it would lack all older objects.
+// A directory that was moved away must not be made anew: the new one would lack all older objects.
 Result<> SFTPItemFS::makeDirectory(SFTPServerImpl& server, const std::string& path) {
   if (hadDirectory_) {
     const auto found = server.itemAtPath(directory_);
@@ -188,7 +188,7 @@ Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& te
 Result<> SFTPItemFS::removeFileAtPath(const std::string& path, const std::optional<std::string>&,
                                       OpDelegate* opDelegate) {
   return perform("removeFileAtPath", path, opDelegate, [&](SFTPServerImpl& server) -> Result<> {
-    TRY(server.removeFileAtPath(asidePath(path)));  // otherwise it would be put back
+    TRY(server.removeFileAtPath(asidePath(path)));  // a file that was moved aside would be put back
     return server.removeFileAtPath(path);
   });
 }

@@ -15,9 +15,9 @@ namespace kiv {
 // Objects on an SFTP server, by absolute path. Each operation has a connection of its own, and while the op delegate
 // agrees it is tried again when the line fails, for up to ten minutes.
 //
-// A new object is written in the temporary directory and moved into place. Most servers refuse to replace a file by
-// that. Then the old file is moved aside first, within its directory, and removed at last. If that is interrupted,
-// whoever finds the object missing next puts the old file back.
+// A new object is written in the temporary directory and moved into place. On most servers, a move can't replace a
+// file. Then the old file is first moved aside, within its directory, and removed last. If that is interrupted, whoever
+// finds the object missing next puts the old file back.
 class SFTPItemFS final : public ItemFS {
  public:
   static constexpr std::string_view kErrorDomain = "SFTPItemFSErrorDomain";

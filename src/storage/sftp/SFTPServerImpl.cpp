@@ -23,8 +23,8 @@ namespace kiv {
 namespace {
 
 constexpr int64_t kServerUnavailable = -37, kFingerprintChanged = -30;
-// These keep 2 MB under way, which fills a line with long delays: when reading, the library asks for four times what
-// there is room for. With more, OpenSSH's server spends its time on its own queue.
+// These sizes keep 2 MB under way, which fills a line with long delays: when reading, the library asks for four times
+// what there is room for. With more, OpenSSH's server spends its time on its own queue.
 constexpr size_t kReadSize = 500'000, kWriteSize = 2'000'000;
 
 constexpr std::array kStatusTexts = {"OK",
@@ -161,7 +161,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
 }
 
 SFTPServerImpl::~SFTPServerImpl() {
-  // Otherwise the library waits for the server's answer to the end of the session.
+  // While the line is open, the library waits for the server's answer to the end of the session.
   if (socket_) ::shutdown(socket_.get(), SHUT_RDWR);
   if (session_) ::libssh2_session_set_blocking(session_, 1);
   if (sftp_) {
@@ -178,7 +178,7 @@ bool SFTPServerImpl::isOpen() const {
 
 Result<> SFTPServerImpl::openSocket() {
   const std::string& host = login_.hostname;
-  // The host name becomes that of a file.
+  // The file with the server's fingerprint is named after the host.
   if (host.empty() || host == "." || host == ".." || host.contains('/') || host.contains('\0'))
     return fail(errorDomain, -1, fmt::format("invalid host name: {:?}", host));
 
@@ -332,7 +332,7 @@ Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::stri
     return attributes;
   const Error error = lastError(fmt::format("sftp lstat({})", path));
   if (error.code() != LIBSSH2_FX_NO_SUCH_FILE && error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
-  // Some servers answer so for what doesn't exist. All do for what lies in a directory that is closed to this user.
+  // Some servers deny permission for what doesn't exist. All do for what lies in a directory closed to this user.
   const std::string above = stringByDeletingLastPathComponent(path);
   if (error.code() == LIBSSH2_FX_PERMISSION_DENIED && !open(above, 0, LIBSSH2_SFTP_OPENDIR)) {
     const auto directory = above == path ? fail(error) : attributesAtPath(above, LIBSSH2_SFTP_STAT);
@@ -351,7 +351,7 @@ Result<ItemsByName> SFTPServerImpl::itemsByNameInDirectory(const std::string& pa
     const Error error = lastError(fmt::format("sftp opendir({})", path));
     if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return ItemsByName();
     if (error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
-    // Some servers answer so for a directory that doesn't exist.
+    // Some servers deny permission for a directory that doesn't exist.
     const auto attributes = attributesAtPath(path, LIBSSH2_SFTP_STAT);
     if (!attributes && attributes.error().isNotFound()) return ItemsByName();
     return fail(error);
@@ -439,7 +439,7 @@ Result<> SFTPServerImpl::read(const Handle& file, const std::string& path, uint6
   ::libssh2_sftp_seek64(file.get(), location);
   for (size_t done = 0; done < into.size();) {
     const size_t rest = into.size() - done;
-    const size_t room = std::min((rest + 3) / 4, kReadSize);  // with more, it would ask for much more than is wanted
+    const size_t room = std::min((rest + 3) / 4, kReadSize);  // the library asks for four times as much
     const ssize_t count =
         finish([&] { return ::libssh2_sftp_read(file.get(), reinterpret_cast<char*>(into.data() + done), room); });
     if (count < 0) return fail(lastError(fmt::format("sftp read({})", path)));

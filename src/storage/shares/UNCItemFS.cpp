@@ -29,7 +29,7 @@ Result<std::shared_ptr<LocalItemFS>> UNCItemFS::mountedFiles() {
     if (files_ && mountGeneration_ == generation) return files_;
   }
   auto files = std::make_shared<LocalItemFS>(volume_->mountPoint(), folder_, tempRelativePath_);
-  TRY(volume_->checkMounted());  // otherwise it would have remembered the local disk
+  TRY(volume_->checkMounted());  // without the share, `files` has remembered the local disk
   const std::lock_guard lock(mutex_);
   mountGeneration_ = generation;
   return files_ = std::move(files);

@@ -40,7 +40,7 @@ class UNCVolume final {
     }
   }
 
-  // These three are for the factory. The login comes with each use, since it may have changed.
+  // Only UNCVolumeFactory calls the next three functions. The login comes with each use, since it may have changed.
   Result<> beginUse(const NetworkShare& share);
   void endUse();
   void unmountIfIdleFor(std::chrono::nanoseconds time);
@@ -51,7 +51,7 @@ class UNCVolume final {
   Result<> reconnectAfter(const Error& error, int attempt, uint64_t generation);
   bool isLostConnection(const Error& error) const;
   Result<> mount();
-  void unmount(bool force);  // a failure is logged: the next user finds it mounted
+  void unmount(bool force);  // a failure is only logged: the next user finds the share mounted
 
   const std::string uncPath_, mountPoint_;
   ShareMounter& mounter_;
