@@ -32,8 +32,8 @@ Result<Node> nodeFromKiv5Directory(const Kiv5Tree& directory, BlobLoc treeBlobLo
 // name, but no path. Asks nothing of the storage location.
 Result<Tree> treeFromKiv5Tree(const Kiv5Tree& directory, Kiv5Repo& repo);
 
-// Makes the key of an object from such a place, to read the object with the repository: places of standalone objects
-// have no length, and may have the wrong path. Not for objects in a vault.
+// Makes the key of an object from the place that a converted node names. The repository reads objects by their keys,
+// since places of standalone objects have no length, and may have the wrong path. Not for objects in a vault.
 BlobKey blobKeyOfKiv5BlobLoc(const BlobLoc& blobLoc);
 
 }  // namespace kiv

@@ -8,7 +8,7 @@
 
 namespace kiv {
 
-// A text in one of version 5's property lists, which escaped their texts twice.
+// A text in one of version 5's property lists, where texts are escaped twice.
 inline std::optional<std::string> kiv5Text(const Json& plist, std::string_view key) {
   const auto text = json::text(plist, key);
   return text ? std::optional(xmlUnescaped(*text)) : std::nullopt;

@@ -9,7 +9,7 @@
 
 namespace kiv {
 
-// The content of a set's backupconfig.json. The values here are a new set's.
+// The content of a set's backupconfig.json. The default values are those of a new set.
 struct BackupConfig {
   static constexpr int32_t kSHA1 = 1, kSHA256 = 2;  // blobIdentifierType
 

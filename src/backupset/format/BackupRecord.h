@@ -31,8 +31,8 @@ struct BackupRecord {
   std::optional<Date> creationDate;
   Json backupPlanJSON;  // the plan as it was; null when absent
   std::optional<std::string> kiv5BucketXML;
-  std::optional<std::vector<BackupRecordError>> backupRecordErrors;  // absent when read without errors
-  uint64_t unlistedErrorCount = 0;                                   // the number of errors then
+  std::optional<std::vector<BackupRecordError>> backupRecordErrors;  // absent when they were not read
+  uint64_t unlistedErrorCount = 0;                                   // how many there are in that case
   std::optional<std::string> localPath;
   std::optional<std::string> localMountPoint;
   std::optional<std::string> diskIdentifier;
@@ -44,7 +44,7 @@ struct BackupRecord {
 
   uint64_t errorCount() const;
   int64_t maxErrorSeverity() const;  // 0 without errors
-  bool needsEarlierRecords() const;  // the next backup takes deleted files from them; unknown when read without errors
+  bool needsEarlierRecords() const;  // the next backup takes deleted files from them; false if the errors were not read
   std::string relativePath() const;  // in the storage location; two records of one second have one path
   std::optional<Date> objectLockRetainUntilDate() const;
 
@@ -53,7 +53,7 @@ struct BackupRecord {
   static Date beginOfFuture() { return std::chrono::floor<std::chrono::hours>(now()) + std::chrono::hours(1); }
 
   static Result<BackupRecord> fromJSON(const Json& json, bool includeErrors = true);
-  // Without errors "errorCount" stands in place of the list.
+  // Without the errors, "errorCount" takes the place of their list.
   Json toJSON(bool includeErrors = true) const;
 };
 

@@ -11,7 +11,8 @@ namespace kiv {
 
 // An error met during a backup, as its record keeps it.
 struct BackupRecordError {
-  // For deleted files that the record should have. With kToTryAgain, the next backup takes them from earlier records.
+  // The domain of errors about deleted files that the record should keep, but lacks. With kToTryAgain, the next backup
+  // looks for them in earlier records.
   static constexpr std::string_view kKeptFilesDomain = "KeptFilesErrorDomain";
   static constexpr int64_t kToTryAgain = 1, kGivenUp = -1;
   bool needsEarlierRecords() const { return errorDomain == kKeptFilesDomain && errorCode == kToTryAgain; }

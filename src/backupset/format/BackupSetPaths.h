@@ -40,7 +40,8 @@ class BackupSetPaths {
  public:
   explicit BackupSetPaths(std::string_view planUUID) : directory_("/" + std::string(planUUID)) {}
 
-  // A UUID in either case, perhaps with "-glacier" behind it. Ask before removing a directory of that name.
+  // Whether the text is a UUID, in upper or lower case, with or without "-glacier" behind it. Ask before removing a
+  // directory of that name.
   static bool isBackupSetUUID(std::string_view text);
 
   const std::string& directory() const { return directory_; }

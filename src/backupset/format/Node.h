@@ -19,9 +19,9 @@ struct Hole {
 // Never changed once shared. Its stored form is drawn in Node.cpp.
 struct Node {
   static constexpr uint32_t kMacOS = 1;  // computerOSType, also on Linux; all other values are Windows
-  // Values of winAttrs, which are not used otherwise here: for a directory where another volume is mounted, and for
-  // items that lie in such a directory itself while the volume is away. The numbers are those of a reparse point and of
-  // temporary files.
+  // Marks in winAttrs, which only nodes from Windows use otherwise: for a directory where another volume is mounted,
+  // and for items that lie in that directory itself and show while the volume is away. Windows has these numbers for
+  // reparse points and temporary files.
   static constexpr uint32_t kMountPoint = 0x400, kBehindMountPoint = 0x100;
 
   Shared<BlobLoc> treeBlobLoc;  // of a directory, and only there
@@ -60,7 +60,7 @@ struct Node {
   bool isBehindMountPoint() const { return computerOSType == kMacOS && winAttrs & kBehindMountPoint; }
 
   bool operator==(const Node&) const = default;
-  // Equal, but for an absent hole list beside an empty one: what is stored reads back with an empty list.
+  // Compares all fields, but takes an absent hole list for an empty one: it reads back from storage as an empty one.
   bool describesSameItemAs(const Node& other) const;
   Node copyWithDeleted(bool deleted) const;
 

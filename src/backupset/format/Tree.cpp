@@ -122,7 +122,7 @@ Result<Tree> Tree::fromJSON(const Json& json) {
 
 std::string Tree::jsonText() const {
   std::string text = "{\"childNodesByName\":{";
-  text.reserve(100 + 2000 * children_.size());  // twice what a file takes; what is not written to takes no memory
+  text.reserve(100 + 2000 * children_.size());  // twice what a file takes; the unused rest takes no memory
   for (const Child& child : children_) {
     if (text.back() != '{') text += ',';
     text.append(json::write(child.name)).append(":").append(json::write(child.node->toJSON()));

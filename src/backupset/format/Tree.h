@@ -41,7 +41,7 @@ class Tree final {
   // place for.
   Result<> writeToData(Bytes& to) const;
   static Result<Tree> fromJSON(const Json& json);
-  // Text at once, child by child: as one JSON value, a large directory would take ten times as much memory.
+  // Writes the text child by child: a large directory as one JSON value would take ten times as much memory.
   std::string jsonText() const;
 
  private:

@@ -114,7 +114,7 @@ class BackupSetDB final {
     if (result.has_value() && durability == Durability::full) TRY(waitingRows_.waitForDisk());
     return result;
   }
-  void interrupt() { database_->interrupt(); }  // from any thread: the running statement fails with 9
+  void interrupt() { database_->interrupt(); }  // from any thread: the running statement fails with SQLite's code 9
 
   // --- Blobs and packs (BlobIndex.cpp) ---
   // Finds the newest valid copy in a pack of that storage class, whether the pack is stored already or not.
@@ -159,7 +159,7 @@ class BackupSetDB final {
   // A record imported from version 5 also needs the place where its root tree is stored.
   Result<> insertBackupRecord(const BackupRecord& record, const std::optional<std::string>& itemChecksum,
                               const BlobLoc* kiv5TreeBlobLoc = nullptr);
-  Result<int64_t> dbIdForBackupRecordWithRelativePath(const std::string& relativePath);  // -2
+  Result<int64_t> dbIdForBackupRecordWithRelativePath(const std::string& relativePath);  // -2: there is none
   // Called before and after a record is uploaded. In between, the index has the record and counts it as unreadable:
   // after a crash or a lost reply its file may be there, listed or not yet, and nobody may remove what it needs.
   Result<> backupRecordWillBeStored(const BackupRecord& record);
@@ -215,8 +215,8 @@ class BackupSetDB final {
   // repaired. Others may also have deleted them for good.
   static constexpr std::chrono::days kLongestAbsence{90};
   // Takes all records that are not at the storage location. Forgets those that this agent was about to delete, or that
-  // have been missing for too long. True if records are back of which nobody knows what they need: they have to be
-  // loaded.
+  // have been missing for too long. True if records are back and have to be loaded, because the index has only their
+  // paths.
   Result<bool> setMissingBackupRecords(const std::set<std::string>& relativePaths);
   // True if nothing was added and no record went since the last removal of unreferenced data. Another removal would
   // find nothing then, and takes seconds for millions of files. False after a day, since locks end by themselves.

@@ -10,10 +10,10 @@
 
 namespace kiv {
 
-// Tells how much space the deletion of records would free, before any is deleted. Ask about one record after the other:
-// for each it gives the files that no record before it needs. These files become free when this record and all that
-// were not asked about before are deleted. Walks each part of the index once, however many records need it. For one
-// thread.
+// Tells how much space the deletion of records would free, before any is deleted. Ask about the records that stay
+// first, and then about one after the other of those that may go. For each, the answer is the files that no record
+// before it needs: they become free when this record and all that follow are deleted. Walks each part of the index
+// once, however many records need it. For one thread.
 class NeededFiles final {
  public:
   explicit NeededFiles(BackupSetDB& index) : index_(index) {}

@@ -275,8 +275,8 @@ Result<> BackupSetDB::setUncommittedInvalid() {
   });
 }
 
-// Trees in other packs that need these objects stay valid. They would be reused only for a tree that names the same
-// places, and nobody is given these places any more.
+// Trees in other packs that need these objects stay valid. Such a tree is reused only for a directory whose nodes still
+// name these places, and a new tree for it would name them as well.
 Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& relativePath) {
   return inTransaction([&](Connection& db) -> Result<> {
     const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));

@@ -133,7 +133,7 @@ Result<> deleteDuplicateBackupRecords(Connection& db) {
   return {};
 }
 
-// Each with the last version of the file that lacks it.
+// Each column with the last schema version that lacks it.
 constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
     {2, "unpacked_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},
     {3, "packed_blobs ADD COLUMN valid INTEGER NOT NULL DEFAULT 1"},

@@ -18,8 +18,9 @@ class BackupSetDBSearchDelegate {
 using RecordReader = std::function<Result<BackupRecord>(const std::string& relativePath)>;
 
 // Reports every file that has data and every directory whose name contains the text, once for each record and each path
-// within it. The case of ASCII letters doesn't matter; "%" and "_" in the text stand for any text and any character.
-// The index is free for others while records are read and hits reported.
+// within it. If the root directory of a record also lies in another stored directory, its files are only reported
+// there. The case of ASCII letters doesn't matter; "%" and "_" in the text stand for any text and any character. The
+// index is free for others while records are read and hits reported.
 Result<> searchFor(BackupSetDB& index, const std::string& text, const RecordReader& recordReader,
                    int64_t storageLocationDbId, BackupSetDBSearchDelegate& delegate);
 

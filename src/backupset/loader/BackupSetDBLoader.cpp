@@ -154,7 +154,7 @@ Result<ItemsByName> BackupSetDBLoader::itemsIn(const std::string& directory) {
   return items;
 }
 
-// Each listing takes a round trip, so some directories are listed at a time. Each directory is one transaction.
+// Each listing takes a round trip, so many directories are listed at a time. Each directory is one transaction.
 Result<> BackupSetDBLoader::enterFilesBelow(const std::string& top, const EnterFile& enterFile) {
   constexpr size_t kListedAtOnce = 64;
   std::vector<std::string> waiting{top};

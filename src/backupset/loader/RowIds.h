@@ -19,7 +19,8 @@ class RowIds final {
   // To be called after a transaction that was rolled back.
   void forget();
 
-  Result<int64_t> dbIdForPackFileWithRelativePath(Connection& db, const std::string& relativePath);  // -2
+  // Fails with -2 when the index has no such pack file.
+  Result<int64_t> dbIdForPackFileWithRelativePath(Connection& db, const std::string& relativePath);
   Result<int64_t> selectOrInsertDbIdForName(Connection& db, const std::string& name);
 
  private:

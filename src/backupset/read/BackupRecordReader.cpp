@@ -41,7 +41,7 @@ Result<> BackupRecordReader::visitRecordFiles(const std::string& backupFolderUUI
                                               const Visit& visit) const {
   const auto visitIfThere = [&](const std::string& relativePath, Date created) -> Result<bool> {
     const auto goOn = visit(relativePath, created);
-    if (!goOn.has_value() && goOn.error().isNotFound()) return true;  // it was deleted since it was listed
+    if (!goOn.has_value() && goOn.error().isNotFound()) return true;  // the record was deleted after the listing
     return goOn;
   };
   std::vector<std::pair<std::string, Date>> ofFuture;
@@ -124,7 +124,7 @@ Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std:
                                                                       bool includeErrors,
                                                                       OpDelegate* opDelegate) const {
   CachedFile file(slfs_, backupSetUUID_, relativePath);
-  // Gives nothing when the record is encrypted and we have no keys: another copy of the file wouldn't help.
+  // Without keys, an encrypted record gives no value, and no error either, which would have the file downloaded again.
   auto record =
       TRY(file.read(opDelegate, [&](const CachedFile::Content& content) -> Result<std::optional<BackupRecord>> {
         Bytes bytes = TRY(content.all());

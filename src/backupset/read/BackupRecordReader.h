@@ -33,8 +33,8 @@ class BackupRecordReader final {
     std::vector<BackupRecord> backupRecords;  // newest first
     std::optional<Date> nextStartDate;        // of the next page, if there is more
   };
-  // Gives records from the start date back, or from the newest. A limit of 0 is none. Damaged records are left out,
-  // unless there are no others.
+  // Gives records from the start date backwards, or from the newest; all of them if the limit is 0. Damaged records are
+  // left out, unless there are no others.
   Result<Page> reverseChronoBackupRecordsForBackupFolderUUID(const std::string& backupFolderUUID, bool includeErrors,
                                                              std::optional<Date> startDate, size_t limit,
                                                              OpDelegate* opDelegate) const;
@@ -57,8 +57,8 @@ class BackupRecordReader final {
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
   Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(
       const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
-  // The date of the oldest record from which the next backup takes deleted files that newer records lack. Mostly they
-  // lack none, and it is Date::max().
+  // The date of the oldest record that the next backup needs, to take deleted files from it that newer records lack.
+  // Usually they lack none, and the date is Date::max().
   Result<Date> beginOfNeededRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate) const;
 
  private:

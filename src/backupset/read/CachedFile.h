@@ -62,7 +62,7 @@ class CachedFile final {
   Result<Bytes> fetch(OpDelegate* opDelegate);
   // Stores the file, and keeps a copy.
   Result<> writeData(ByteView data, std::optional<Date> lockUntil, OpDelegate* opDelegate);
-  // For a file that the caller has stored itself. Afterwards there is this copy or none.
+  // Keeps a copy of a file that the caller has stored itself. If that fails, an older copy is removed, too.
   void keepCopy(ByteView data);
   void removeCachedFile();
 
@@ -76,7 +76,7 @@ class CachedFile final {
   static Result<std::optional<std::string>> moveCacheDirAside(const std::string& path);
 
  private:
-  // Gives any content but `useless`, which is the one that failed, or null.
+  // Gives the content of the file. `useless` is null, or content that failed and must not be given again.
   Result<std::shared_ptr<const Content>> open(const Content* useless, OpDelegate* opDelegate);
   std::shared_ptr<Content> openCopy() const;  // null when there is none
   bool takeEarlierCopy() const;

@@ -42,9 +42,9 @@ class DBLStats {
   uint64_t bytesInBucket(Bucket bucket) const;
 
   void beginStage(std::string name, uint64_t itemsProcessed);
-  void endStageWithItemsProcessed(uint64_t itemsProcessed);  // nothing without an open stage
+  void endStageWithItemsProcessed(uint64_t itemsProcessed);  // does nothing if no stage is open
 
-  std::string summary() const;  // on the thread that made the object
+  std::string summary() const;  // call it on the thread that made the object
 
   // Runs a look-up and records it as a hit when its result has a value. The statistics may be absent.
   template <class Block>

@@ -10,8 +10,8 @@
 namespace kiv {
 
 // Packs of version 5 consist of records: two texts (StringIO), which nearly all records lack, and the data with its
-// length (DataIO). An index knows where a record begins. Locations add the 10 bytes that precede the data if there are
-// no texts, and are wrong if there are.
+// length (DataIO). An index knows where a record begins. Blob locations name the place 10 bytes later, where the data
+// begin if there are no texts. If there are, that place is wrong.
 
 inline constexpr uint64_t kPackRecordHeaderLength = 10;
 

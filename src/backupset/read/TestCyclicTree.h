@@ -8,7 +8,8 @@
 
 namespace kiv {
 
-// A directory whose only child, "again", is the directory itself: its place has no name that could tell.
+// Stores a directory whose only child, "again", is the directory itself. Its location has no blob identifier, since no
+// tree can contain its own digest.
 inline Node storeCyclicTree(const std::string& path, const Encryptor& encryptor, std::map<std::string, Bytes>& files) {
   BlobLoc place{.isPacked = true, .relativePath = path, .compressionType = BlobLoc::kNone};
   for (int time = 0; time < 2; ++time) {  // the second tree knows its own length

@@ -36,9 +36,10 @@ class BackupSetCleaner final {
   using WriteLine = std::function<void(const std::string& line)>;
   // What to do with objects that no record explained when the index was rebuilt.
   enum class UnknownObjects { stay, ofThisVersionGo, go };
-  // Removes the objects that no record reaches, so nothing may be put meanwhile. Sleeps a tenth of a second every so
-  // many iterations, or never if that is 0. Writes lines for the job's activity log, if there is one. While the index
-  // doesn't know what some record needs, this removes nothing, says so in the log, and returns false.
+  // Removes the objects that no record reaches. Nothing may be put meanwhile, since new objects have no record yet.
+  // Sleeps a tenth of a second every so many iterations, or never if that is 0. Writes lines for the job's activity
+  // log, if there is one. While the index doesn't know what some record needs, this removes nothing, says so in the
+  // log, and returns false.
   Result<bool> deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
                                       int64_t iterationsBetweenSleeps);
   // False when the folder is not empty, and stays.

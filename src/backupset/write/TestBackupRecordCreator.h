@@ -9,7 +9,7 @@
 namespace kiv {
 
 // Fills a backup set with generated records, for trying out retention and lists: for each folder of the plan 263
-// records of an empty folder, from now back to 179 days ago.
+// records without data, from now back to 179 days ago.
 struct TestBackupRecordCreator {
   // The set must have been initialized. Stops at the first failure.
   static Result<> createTestBackupRecords(const BackupPlan& backupPlan, const StorageLocationFS& slfs,
