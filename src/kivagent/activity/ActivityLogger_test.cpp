@@ -79,7 +79,7 @@ TEST_F(ActivityLoggerTest, StoresPagesAndLaterOnlyWhatIsNew) {
 
   Bytes log = dataWithRandomBytesOfLength(13'000'000);
   file << textOf(log) << std::flush;
-  fs_->files["/B/activitylogs/00170/A/@eaDir"] = Bytes(5);  // a network drive's own
+  fs_->files["/B/activitylogs/00170/A/@eaDir"] = Bytes(5);  // network drives add such files
   ASSERT_TRUE(save());
   ASSERT_TRUE(save());
   EXPECT_EQ(pagesWritten(), 2);

@@ -10,8 +10,8 @@ namespace kiv {
 
 NoBackupsAlerter::NoBackupsAlerter(ActiveBackupPlans activeBackupPlans, KivServerDelegate& delegate)
     : thread_([activeBackupPlans = std::move(activeBackupPlans), &delegate](std::stop_token stop) {
-        // The day is counted by the time since the computer's start: setting the clock right makes backups due, and
-        // these need some time before somebody is alerted.
+        // Days are measured from the computer's start, not by its clock. When a wrong clock is set right, backups
+        // become due at once, and they need time to run before anybody is alerted.
         constexpr int64_t kDay = 86'400;
         int64_t last = -kDay;
         while (sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(30))) {

@@ -11,7 +11,7 @@ TEST(WorkStack, LosesNothingWhenItIsStopped) {
   std::stop_source stop;
   stop.request_stop();
   EXPECT_EQ(stack.pop(stop.get_token()), std::nullopt);
-  EXPECT_EQ(stack.pop({}), 1);  // when the work goes on
+  EXPECT_EQ(stack.pop({}), 1);  // the work goes on after the stop
   stack.finish();
   EXPECT_EQ(stack.pop({}), std::nullopt);
 }
