@@ -14,9 +14,9 @@ struct ArchivedBackupSet {
   const StorageLocationFS& slfs;
   BlobLocReader& reader;
   bool containsGlacierArchives;   // blobs may lie at "glacier:VAULT:ARCHIVE"
-  const Json& destinationParams;  // those of the restore; "glacierRetrievalTier" counts
+  const Json& destinationParams;  // the restore's; only "glacierRetrievalTier" matters here
   const std::string& activityUUID;
-  const char* cacheDirectory;  // its name in the cache of the location
+  const char* cacheDirectory;  // a name in the location's cache, for data from archives
 };
 
 // Reads the blobs of a restore. This class is for storage locations whose objects can be read at any time. Classes for

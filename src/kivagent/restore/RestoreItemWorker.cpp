@@ -94,7 +94,7 @@ void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
 Owner RestoreItemWorker::ownerOf(const Node& node) {
   Restore& restore = pass.restore;
   if (node.computerOSType != Node::kMacOS || restore.isFromNetworkShare) return restore.requestor;
-  // Names, since ids differ between computers.
+  // Names count before ids, which differ between computers.
   const auto uid = node.userName ? restore.names.uidForUserName(*node.userName) : std::nullopt;
   const auto gid = node.groupName ? restore.names.gidForGroupName(*node.groupName) : std::nullopt;
   return {uid.value_or(node.mac_st_uid), gid.value_or(node.mac_st_gid)};

@@ -26,7 +26,8 @@ class RestoreItemWorker final {
   Result<ByteView> readBlob(const BlobLoc& named, uint64_t fileSize = 0);
   void requestArchivedObjects(const Node& node);
 
-  Owner ownerOf(const Node& node);  // that the restored item gets, like modeOf()
+  // The owner and the mode that the restored item gets.
+  Owner ownerOf(const Node& node);
   mode_t modeOf(const Node& node) const;
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
   void applyMetadata(const RestoredItem& item);

@@ -118,7 +118,7 @@ Result<> RestoreJob::restore() {
   return result;
 }
 
-// For a share, only the last component of "path" counts, the directory to restore into. Users read the rest.
+// For a share, only the last component of "path" counts: the directory to restore into. The rest is for messages.
 Result<> RestoreJob::mountDestination(const std::string& uncPath) {
   const std::string relativePath = stringByAppendingPathComponent(
       json::text(request_.destinationParams, "relativePath").value_or(""), lastPathComponent(destination_));

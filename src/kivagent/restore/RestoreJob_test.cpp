@@ -508,7 +508,7 @@ TEST_F(RestoreJobTest, DoesWithoutTheConfigurationOfTheSet) {
   files_.erase("/SET/backupconfig.json");
   EXPECT_EQ(restore(root).countOfFiles, 1) << log();
   std::filesystem::remove(at("file"));
-  files_["/SET/backupconfig.json"] = bytes(json::write(BackupConfig{.isEncrypted = true}.toJSON()));  // it isn't
+  files_["/SET/backupconfig.json"] = bytes(json::write(BackupConfig{.isEncrypted = true}.toJSON()));  // the set isn't
   EXPECT_EQ(restore(root).countOfFiles, 1) << log();
 }
 

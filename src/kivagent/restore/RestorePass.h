@@ -19,10 +19,10 @@
 // How a restore is put together:
 //
 //   RestoreJob          the job: opens the backup set, finds what was selected, and runs a pass, or more
-//   Restore             what lasts from its first pass to its end
+//   Restore             what all passes of a job share
 //   RestorePass         one walk over all that was selected: what its workers share
 //   RestoreSource       the backup that is read
-//   RestoreItemWorker   one of its threads
+//   RestoreItemWorker   one of the threads of a pass
 //   TreeRestoreItem     a directory, for as long as anything below it is to be done
 //   NodeRestoreItem     the work on the stack: one entry of a directory
 namespace kiv {
@@ -32,9 +32,9 @@ struct RestoreManner {
   bool namesSelection;            // in the log's line about the destination
   const char* requestingObjects;  // the activity's message while that is done
   const char* searched;           // named in the error when a selected path is not found
-  bool countsStop;                // as an error
-  bool storesLog;                 // at a managed storage location, too
-  const char* cacheDirectory;     // its name in the storage location's cache, for data from archives
+  bool countsStop;                // whether a stop by the user counts as an error
+  bool storesLog;                 // whether a managed storage location gets a copy of the log
+  const char* cacheDirectory;     // a name in the storage location's cache, for data from archives
 };
 inline constexpr RestoreManner kRestoreManner{
     true, "Requesting Glacier objects be made downloadable", "snapshot", false, true, "kiv"};

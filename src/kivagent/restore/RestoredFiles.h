@@ -17,7 +17,8 @@ namespace kiv {
 class RestoredFiles final {
  public:
   using Key = std::array<uint8_t, 16>;
-  // Only files with the same owner, mode and ACL are cloned: whoever may write the original could do so meanwhile.
+  // Only files with the same owner, mode and ACL are cloned from each other: whoever may write to the original could
+  // change what the clone gets.
   static Key keyForClone(const Node& node, Owner owner);
   // Names with the same key were hard links of one file. An inode number alone would not tell: snapshots have the same
   // numbers, numbers are used again, and the nodes of a record may come from backups of different days. In doubt, files

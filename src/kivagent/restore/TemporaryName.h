@@ -18,7 +18,7 @@ class TemporaryName {
   bool moveTo(const char* name, unsigned flags);
 
   // Removes files and links in the directory that have such names and are older than the date: their restore was
-  // killed. Directories stay, because the owner of this one could give such a name to somebody else's.
+  // killed. Directories stay: whoever owns `directory` could have given such a name to somebody else's directory.
   static void removeOld(int directory, Date before);
 
  private:
