@@ -78,7 +78,7 @@ class AWSArchiveRetriever final : public ArchiveRetriever {
   S3Service::RetrievalTier tier_ = S3Service::RetrievalTier::standard;
   std::optional<Vaults> vaults_;  // not changed after prepare()
 
-  std::mutex mutex_;                                // guards the two below, and what was requested except for downloads
+  std::mutex mutex_;                                // guards the two below, and all of Requested but `downloading`
   std::map<std::string, Requested> requested_;      // by the path of an object, or the id of an archive. Only grows
   std::chrono::steady_clock::time_point nextLook_;  // into the queue
 };
