@@ -4,8 +4,8 @@
 
 namespace kiv {
 
-// Deletes a whole backup set, and what this computer keeps of it. Its configuration goes first, so that what is left
-// by a deletion that breaks off doesn't look like a set.
+// Deletes a whole backup set, and what this computer keeps of it. Its configuration goes first, so that what is left by
+// a deletion that breaks off doesn't look like a set.
 class BackupDeleter final : public BackupSetJob {
  public:
   static constexpr const char* errorDomain = "BackupDeleterErrorDomain";

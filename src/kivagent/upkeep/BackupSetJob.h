@@ -18,7 +18,7 @@ struct BackupSetJobRequest {
   std::string backupSetUUID;
 };
 
-// What the agent lends to every such job.
+// What the agent lends to every job on a backup set.
 struct BackupSetJobServices {
   const StorageServices& storage;
   BackupSetLocks& locks;
@@ -28,7 +28,7 @@ struct BackupSetJobServices {
   std::function<Result<>(const StorageLocation&, const std::string& planUUID)> deletePlanFromService = {};
 };
 
-// A job on a whole backup set. A job that changes the set has it for itself: it waits until no other job does.
+// A job on a whole backup set. One that changes the set first waits until no other job is changing it.
 class BackupSetJob : public ManagedJob {
  public:
   void run() final;

@@ -26,7 +26,7 @@ Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
     if (!region_) return fail(errorDomain, -1, "unknown AWS region: " + regionName);
   }
   if (!canRemove) {
-    // Otherwise one record after the other would be deleted, down to the last.
+    // While data can't be removed, deleting records frees nothing: one after the other would go, down to the last.
     environment_.writeLine("Not enforcing the budget: deleting backup records would free nothing now");
     if (TRY(used(Files::all)) <= limit()) return {};
     return fail(errorDomain, -1,

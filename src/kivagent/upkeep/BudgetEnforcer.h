@@ -19,7 +19,8 @@ class BudgetEnforcer final {
  public:
   static constexpr std::string_view errorDomain = "BudgetEnforcerErrorDomain";
 
-  // Folders that the plan no longer backs up are left alone; those that it no longer has are not.
+  // Folders that are in the plan, but are no longer backed up, are left alone. Folders that were removed from the plan
+  // are not.
   BudgetEnforcer(BackupPlan plan, std::vector<std::string> storedBackupFolderUUIDs, StorageLocation storageLocation,
                  BackupRecordThinner::Environment environment)
       : plan_(std::move(plan)),

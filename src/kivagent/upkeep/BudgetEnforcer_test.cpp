@@ -112,7 +112,7 @@ TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {
   EXPECT_THAT(records("A"), SizeIs(3));
 }
 
-// Such packs are there when a run was killed, and then the index was lost.
+// Packs that no record needs are left when a run was killed, and then the index was lost.
 TEST_F(BudgetEnforcerTest, DeletesNoRecordForWhatNoRecordNeeds) {
   for (int i = 1; i < 4; ++i) putRecord("A", days(i));
   leaveRoomFor(3.5);

@@ -98,8 +98,8 @@ Result<> ObjectLockExtender::extendLock(const std::string& relativePath, Update 
 
 Result<> ObjectLockExtender::noteFailure(const std::string& relativePath, const Error& error) {
   TRY(shouldContinue(opDelegate_));
-  // When not even the set's configuration can be locked, which every run locks, it is not the object's fault, and this
-  // fails.
+  // Every run locks the set's configuration. When not even that can be locked now, the fault is not this object's, and
+  // going on with the others would be in vain.
   if (!error.isNotFound()) TRY(slfs_.lockFileAtRelativePath(paths_.backupConfig(), extendLockUntil_, opDelegate_));
   LOG_ERROR("failed to extend the object lock on {}: {}", relativePath, error);
   const std::lock_guard lock(mutex_);

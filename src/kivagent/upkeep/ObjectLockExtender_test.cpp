@@ -53,7 +53,7 @@ class ObjectLockExtenderTest : public TestIndex {
     ObjectLockExtender extender(*db_, plan_, slfs_, count, nullptr);
     const auto extended = extender.extendObjectLocks({{"A", record}, {"new", {}}});
     failures_ = extended.value_or(ObjectLockExtender::Failures());
-    fs_->locks.erase("/SET/backupconfig.json");  // to find out whether anything can be locked
+    fs_->locks.erase("/SET/backupconfig.json");  // locked only to see whether anything can be
     EXPECT_EQ(count, fs_->locks.size());
     std::vector<std::string> paths;
     for (const auto& [path, until] : fs_->locks) {

@@ -9,7 +9,7 @@ namespace kiv {
 
 // Which backup records of a folder are worth keeping: all since the top of the hour, the newest, and then the newest of
 // each hour, day, week and month, going back from there as far as the plan says. Days, weeks from Sunday and months are
-// those of UTC, so that a computer that travels keeps the same records, and so does each thinning that follows.
+// those of UTC, so that each thinning keeps the same records, even when the computer travels.
 //
 //   months          weeks        days    hours  now
 //   |        |        |   |   |   | | | | | |||||:::|
