@@ -37,9 +37,9 @@ class BackupPlanTable final : public PlanStore {
                                       const std::function<Result<>(int64_t dbId)>& beforeInsertEnds,
                                       ChangedBy by = ChangedBy::user);
 
-  // For runs: reads the plan, changes it and saves it in one transaction. Restarts nothing.
+  // For runs: reads the plan, changes it and saves it in one transaction. Unlike a save, this doesn't restart the run.
   Result<BackupPlan> changeBackupPlan(int64_t dbId, const std::function<void(BackupPlan&)>& change);
-  // The date of the last complete backup, which is in the rows only.
+  // Sets the date of the last complete backup, which has a column of its own and is not part of the plan's document.
   Result<> setLastBackedUp(int64_t dbId, Date date);
   // Sets dates in the future to now. They were written while the clock was wrong, and schedules and alarms count from
   // them.
