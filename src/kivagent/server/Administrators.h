@@ -6,7 +6,7 @@
 
 namespace kiv {
 
-// The group that may read what root keeps from other users: its own, where the machine has no such group.
+// The group that may read what root keeps from other users: root's own group, where the machine has none for it.
 gid_t administratorsGroup();
 
 // Takes a directory away from everybody but root and administrators. A failure is only logged.

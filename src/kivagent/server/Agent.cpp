@@ -233,7 +233,7 @@ void Agent::checkBackupSchedules() {
       const auto lasts = server_.lasts.load(id);
       const auto lastStart = lasts ? lasts->lastSessionStartDate : std::nullopt;
       const auto lastEnd = lasts ? lasts->lastSessionEndDate : std::nullopt;
-      if (plan.wakeForBackup)  // but not for each retry
+      if (plan.wakeForBackup)  // counts from the last start, too: the computer doesn't wake for each retry
         if (const auto scheduled = powerEvents_.scheduleNextPowerEvent(plan, std::max(lastStart, lastEnd)); !scheduled)
           LOG_ERROR("error scheduling next power event: {}", scheduled.error());
       // While the clock was behind, the date of the last backup seemed to lie in the future, and was changed.

@@ -194,7 +194,7 @@ Result<bool> AgentSettings::setAppPassword(const std::string& newPassword, Chang
   const bool hasPassword = !newPassword.empty() && newPassword != settings::kDefaultAppPassword;
   std::optional<SecretBytes> key;
   if (hasPassword) {
-    // The management service repeats itself, and deriving the key takes a tenth of a second.
+    // The management service sends the same password again and again, and deriving the key takes a tenth of a second.
     const KivAgentConfig current = TRY(load());
     if (current.appPassword == newPassword && current.derivedAppPassword && !current.usingAdminKey) return false;
     key = TRY(APIAuthenticator::withAppPassword(newPassword)).derivedAppPassword();

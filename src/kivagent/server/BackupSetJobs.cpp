@@ -157,7 +157,7 @@ struct RestoreParams {
   int64_t storageLocationDbId;
   std::string backupSetUUID;
   std::vector<std::string> selectedRelativePaths;
-  bool namesWholePaths = false;  // the activity shows these paths below the folder's own
+  bool namesWholePaths = false;  // the activity shows the selected paths below the folder's path
   std::optional<bool> isEncrypted;
 };
 

@@ -18,8 +18,8 @@ struct OpenedBackupSet : OpenedLocation {
 };
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                                       const std::optional<std::string>& encryptionPassword);
-// The error for a set without keys that should have some. Whoever can write to its location can replace it by a plain
-// one.
+// The error for a set without keys that should have some. Whoever can write to the location could have put a plain set
+// in its place.
 Error plainSetError();
 
 // The top level of a set: its folders. For a set of version 6.0, its snapshots up to the limit; for a set of version 5,

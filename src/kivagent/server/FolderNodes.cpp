@@ -42,7 +42,7 @@ Result<Volume> volumeForPath(KivServer& server, const std::string& path) {
   return volumeOf(TRY(server.networkVolumes.existingForPath(path)));
 }
 
-// Holds the share that the path lies on.
+// If the path lies on a share, the result keeps the share mounted.
 Result<std::unique_ptr<ItemFS>> filesAt(KivServer& server, const std::string& path) {
   if (!isOnShare(path)) return std::make_unique<LocalItemFS>();
   const Volume volume = TRY(volumeForPath(server, path));

@@ -111,8 +111,8 @@ StorageLocation locationAt(const std::string& endpoint) {
   return location;
 }
 
-// Since their first use, paths of folders have their volume before the colon: "/Volumes/Disk:/Backups", or its
-// identifier.
+// Once a folder location has been used, its path has the volume before a colon ("/Volumes/Disk:/Backups"), or the
+// volume's identifier.
 std::string placeOf(const StorageLocation& location, const StorageServices& services) {
   std::string path = location.path.value_or("");
   if (location.providerType != "folder" || path.starts_with("//")) return path;
@@ -306,8 +306,8 @@ Result<> Importer::storePassword(int64_t planDbId, const std::string& encryption
   return server_.secrets.save(Secret::encryptionPasswordForBackupPlanDbId(planDbId), encryptionPassword);
 }
 
-// The first run need not download these indexes. It does download those that can't be moved, or were changed while they
-// were copied.
+// The plan's first run need not download the indexes that are moved here. It does download those that can't be moved,
+// or were changed while they were copied.
 void Importer::moveCachedIndexes(const std::string& targetUUID, const std::string& computerUUID,
                                  int64_t storageLocationDbId) {
   if (targetUUID.contains('/') || computerUUID.contains('/')) return;

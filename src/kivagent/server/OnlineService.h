@@ -6,8 +6,8 @@
 
 #include "kivagent/server/KivServer.h"
 
-// The agent's requests to the maker's online service. Each of these waits for the service, at most until the
-// agent ends. A deployment without the service gets an error of ServiceSettings, and nothing is sent.
+// The agent's requests to the maker's online service. Each of these waits for the service, at most until the agent
+// ends. A deployment without the service gets an error of ServiceSettings, and nothing is sent.
 namespace kiv {
 
 // --- Support ---
