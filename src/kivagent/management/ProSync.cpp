@@ -62,7 +62,7 @@ void ProSync::run() {
       lastResult_ = result;
     }
     changed_.notify_all();
-    // The first one only gets the keys with which the second one sends all that the service must know.
+    // The first cycle only gets the keys with which the second one sends all that the service must know.
     if (begun_ > 1) pause();
   }
   const std::lock_guard lock(mutex_);
