@@ -36,7 +36,7 @@ Result<Json> RequestHandlers::carryOutBackupSets(const APICall& call) {
                                 text(parameters, "backupPlanUUID"), json::text(parameters, "encryptionPassword")));
         listing = tree.jsonText();
       }
-      ::malloc_trim(0);  // what a large directory took would stay with the agent, and the next one come on top of it
+      ::malloc_trim(0);  // else the agent would keep the memory that each large directory took
       return listing;
     }
     case Route::backupRecords:

@@ -69,7 +69,7 @@ class LoopbackServer final {
   void cutOff();  // ends at once, with all connections that are still there
 
   boost::asio::io_context& context() { return context_; }
-  bool isStopping() const { return isStopping_; }  // asked on the server's thread, where the functions run too
+  bool isStopping() const { return isStopping_; }  // on the server's thread only
 
  private:
   Result<> takePort();

@@ -134,8 +134,8 @@ Result<> runAgent() {
     pushes.start(constants.webSocketPort, handlers, requests, portIsOpen);
     requests.start(constants.agentRequestPort, portIsOpen);
     if (server->initializationErrors().empty()) return;
-    // Until then, clients can ask for the reason. Then the service starts the agent anew: a full disk may have room
-    // again.
+    // For a minute, clients can ask for the reason. Then the service manager starts the agent anew: a full disk may
+    // have room again.
     queue.after(kNextBeginning, [] {
       LOG_ERROR("ending, to begin once more");
       ::_exit(1);
