@@ -1,6 +1,6 @@
 // The road of one blob into an encrypted set: cut from a file, named by its hash, looked up, compressed, encrypted and
-// authenticated, packed. Beside it the single steps, at the speed of the same machine. The road should cost little more
-// than its parts: their times per megabyte, added up, and with the bytes copied twice.
+// authenticated, packed. The single steps are measured, too. For each megabyte, the road should take little longer than
+// all its steps together and two copies of the bytes.
 //
 // bytes_per_second is that of all threads together; the file's bytes lie in memory, and the storage location forgets
 // what it gets.

@@ -1,5 +1,5 @@
-// Eight threads store 1,000 objects of 100 KB at each cloud provider's stand-in, whose replies take 50 ms. Beside the
-// time stands how many times it is that of one request for each object. rclone does the same at B2's, to compare.
+// Eight threads store 1,000 objects of 100 KB at each cloud provider's stand-in, whose replies take 50 ms. "times one
+// request" is 1 when each object costs only the time of one reply. To compare, rclone does the same at B2's stand-in.
 #include <benchmark/benchmark.h>
 
 #include <atomic>
