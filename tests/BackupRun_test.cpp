@@ -73,7 +73,7 @@ TEST(BackupRun, StoresATreeOnce) {
   EXPECT_EQ(first.countOfFiles, files + 1);
   EXPECT_GT(first.countOfBytesUploaded, 45'300'000u);  // the noise
 
-  // The pipe was never stored, so that its removal changes only its directory.
+  // The pipe was never stored, so removing it changes only its directory.
   fs::remove(runs.source() + "/a/pipe");
   const Activity second = runs.run();
   expectClean(second, runs);
@@ -97,7 +97,7 @@ TEST(BackupRun, FollowsChanges) {
   fs::remove(runs.source() + "/again");
   fs::remove(runs.source() + "/empty");
   fs::create_directory(runs.source() + "/again");
-  fs::permissions(runs.source() + "/chunked", fs::perms::owner_all);  // not to be read again
+  fs::permissions(runs.source() + "/chunked", fs::perms::owner_all);  // no reason to read it again
   const Activity activity = runs.run();
   expectClean(activity, runs);
   EXPECT_EQ(activity.countOfFilesUploaded, 3u);
@@ -168,7 +168,7 @@ TEST(BackupRun, ReportsWhatItCantStore) {
   EXPECT_THAT(runs.records(), SizeIs(2));
 }
 
-// An ordinary user may not read everything. When root runs the tests, it does without its rights for a while.
+// While this exists, root has only an ordinary user's rights, and can't read every file.
 class OrdinaryUser {
  public:
   explicit OrdinaryUser(std::initializer_list<fs::path> own) {
@@ -305,7 +305,7 @@ struct Script {
   std::function<void(const std::string& path)> open = [](auto&) {};  // before a file is opened
   std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
   std::function<void(const std::string& path)> list = [](auto&) {};  // before a directory is opened
-  std::string notFound = {};                                         // a name that is listed all the same
+  std::string notFound = {};                                         // a name that is listed, but not found then
 };
 
 struct ScriptedFile final : Source::File {

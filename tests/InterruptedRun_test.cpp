@@ -35,7 +35,7 @@ class InterruptedRun : public testing::Test {
     EXPECT_EQ(activity.errorCount, 0u) << runs.errors.back().errorMessage.value_or("");
   }
 
-  // Interrupts a first backup and a later one, at each moment that there is.
+  // Interrupts a first backup and a later one at every change to the storage location.
   void interruptEverywhere(const std::function<bool(TestRuns&, int end)>& interrupt) {
     int end = 0;
     for (bool wasInterrupted = true; wasInterrupted; ++end) {

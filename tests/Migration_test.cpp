@@ -22,7 +22,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// Asks before each read, which the answer may refuse.
+// Calls a function before each read. If that returns an error, the read fails with it.
 class RefusingItemFS final : public WatchedItemFS {
  public:
   using Ask = std::function<Result<>(const std::string& path)>;
@@ -274,7 +274,7 @@ TEST_F(Migration, GoesOnAfterKills) {
   EXPECT_EQ(pointers(), commits_);
 }
 
-// This must also hold when the index is made anew, and then knows only what is stored.
+// Clean-up must spare what records need, also with an index that was made anew and knows only what is stored.
 TEST_F(Migration, RemovesOnlyWhatNoRecordNeeds) {
   write("old", std::string(200'000, 'o'));
   backUpWithVersion5("--date 1600000000 --packed 1000 --compression 0");
@@ -403,7 +403,7 @@ class DamagedSets : public Migration, public testing::WithParamInterface<const c
     });
   }
 
-  // The contents of the one file that differs between the backups, by date.
+  // What each backup gives back for the file "small", by date. Leaves out backups that are not restored whole.
   std::map<int64_t, std::string> restoredBackups() {
     std::map<int64_t, std::string> restored;
     RecordsInUse recordsInUse;

@@ -115,7 +115,7 @@ TEST_F(RestoreSet, GivesBackWhatWasBackedUp) {
   }
 }
 
-// On btrfs, with a directory in which its files can't be linked.
+// With a mount in the destination, which hard links can't cross. On btrfs, copies share their data.
 TEST_F(RestoreSet, GivesBackWhatWasBackedUpWithoutHardLinks) {
   if (!disk_.isPossible) GTEST_SKIP() << TestBtrfs::kImpossible;
   makeSource();

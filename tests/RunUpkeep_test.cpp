@@ -232,7 +232,7 @@ TEST_F(RunUpkeep, DeletesNoHistoryForTheDataOfDeletedRecords) {
   }
 }
 
-// A storage location that can lock, for the length of one run.
+// A storage location that can lock files. It lasts for one run.
 class LockingItemFS final : public MemoryItemFS {
  public:
   explicit LockingItemFS(std::set<std::string>& locked) : locked_(locked) {}

@@ -62,7 +62,7 @@ TEST_F(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
   EXPECT_EQ(diff.exitCode(), 0) << textOf(diff.stdoutData()) << textOf(diff.stderrData());
 }
 
-// Also when only one of the threads has something to send.
+// A single thread with something to send gets the whole limit, however many threads there are.
 TEST_F(SFTPBackup, UsesAllOfTheTransferLimit) {
   ASSERT_TRUE(writeCopyAtomically(runs.source() + "/file", dataWithRandomBytesOfLength(21'000'000), 0644));
   runs.plan.transferRateJSON = {{"enabled", true}, {"scheduleType", "Always"}, {"maxKBPS", 10'000}};

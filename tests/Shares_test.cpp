@@ -68,7 +68,7 @@ TEST_F(Shares, AreBackedUpAndRestored) {
   const std::string compare = fmt::format("diff -r '{}' '{}'", at("source"), at("restored/source"));
   EXPECT_EQ(std::system(compare.c_str()), 0);
 
-  // Users know nothing of the mount point.
+  // Errors name the share: users know nothing of its mount point.
   fs::remove_all(at("restored/source/a"));
   std::ofstream(at("restored/source/a")) << "no directory";
   RestoreJob blocked(request, {storage, recordsInUse}, restore_);

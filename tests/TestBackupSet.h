@@ -38,7 +38,7 @@ class TestBackupSet final : private PlanStore {
   std::string path() const { return directory_ + "/location/" + plan_.planUUID; }
   std::unique_ptr<ItemFS> itemFS() const { return std::make_unique<LocalItemFS>("/", directory_, "/temp"); }
 
-  // One whole job. Afterwards there is no other record, and nothing that this one doesn't need.
+  // Makes one whole backup. Afterwards the set holds only its record and what that needs.
   Result<> backUp(const std::string& source, std::unique_ptr<ItemFS> itemFS) {
     const StorageLocationFS slfs({std::move(itemFS), directory_ + "/location", true, false}, Provider::ofType("folder"),
                                  dbId_);

@@ -187,7 +187,7 @@ class Kiv5Set : public testing::Test, private StorageLocationStore {
   std::string computer_;
   std::optional<KeySet> keySet_;
   bool cachesPacks_ = false;
-  std::atomic<bool> isBusy_ = false;  // the location, when a job opens it
+  std::atomic<bool> isBusy_ = false;  // a job that opens the location waits as long as this is true
   StorageLocation storageLocation_{.dbId = 7, .providerType = "folder"};
   StorageLocationFS slfs_{openLocation(), Provider::ofType("folder"), 7};
   BufferSet buffers_{"test"};

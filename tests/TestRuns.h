@@ -125,7 +125,7 @@ class TestRuns final : public RunHost,
   StorageLocation storageLocation;
   std::vector<ActivityError> errors;  // of all runs
 
-  // These may be absent.
+  // Only tests that need them set the following.
   std::function<void(const BackupRecord&)> recordWasCreated;
   std::function<void()> moment;  // called at each change to the storage location
   std::function<std::unique_ptr<Source>(const std::string& path)> openSource;

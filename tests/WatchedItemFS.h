@@ -7,8 +7,8 @@
 
 namespace kiv {
 
-// A storage location whose test hears of every change to it, on the thread that makes it: just before a file is there,
-// just after, and when one is gone. These are the moments that matter when something ends.
+// Calls a test at every change to a storage location, on the thread that makes it: just before a file is stored, just
+// after, and when one has been removed. These are the moments at which an interruption could do harm.
 class WatchedItemFS : public ItemFS {
  public:
   WatchedItemFS(std::unique_ptr<ItemFS> itemFS, std::function<void()> moment)

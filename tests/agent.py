@@ -25,7 +25,7 @@ DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"]
 
 
 def free_port():
-    """A port that the system gives to no connection: others could take one of those before the agent has it."""
+    """A free port below those that the system gives to outgoing connections, which could take it before the agent."""
     while True:
         port = random.SystemRandom().randrange(10_000, 32_768)
         if not is_open(port):
@@ -102,7 +102,7 @@ class AgentTest(unittest.TestCase):
         return self.agent.post("/api/v1/addFolderStorageLocation", path=str(self.store), name="Store")
 
     def add_sftp_location(self):
-        """A location in the same folder, but behind a server."""
+        """A location in the same folder, but reached through a server."""
         folder, port = self.directory / "sftp", free_port()
         folder.mkdir()
         for key in ("host", "user"):

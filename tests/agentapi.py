@@ -40,7 +40,7 @@ class AgentError(Exception):
 
 
 class Agent:
-    """key: the 64 bytes, instead of a password. clock_error: seconds that this client's clock is wrong."""
+    """key: the 64 bytes, instead of a password. clock_error: how many seconds this client's clock is ahead."""
 
     clock_error = 0
 

@@ -365,7 +365,7 @@ class BackupSet:
         self.root, self.plan = os.path.split(os.path.abspath(folder))
         self.keys = None
         self.restored = {}  # where the first name of a file with several names is
-        if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # surer than the configuration
+        if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # more reliable than the configuration
             if password is None:
                 raise ValueError("the set is encrypted: give its password")
             self.keys = unlock_key_set(self.file(f"/{self.plan}/encryptedkeyset.dat"), password)

@@ -80,8 +80,8 @@ class Chaos(agent.AgentTest):
         self.store = self.directory / "disk/store"
         self.store.mkdir()
         self.library = self.directory / "root/Library"
-        self.places = [self.store, self.library]  # that older copies can take
-        # The C library has a lock there that the thread sanitizer doesn't see.
+        self.places = [self.store, self.library]  # swap() puts older copies there
+        # The C library guards tzset_internal() with a lock that the thread sanitizer doesn't see.
         (self.directory / "suppressions").write_text("race:tzset_internal\n")
         options = "abort_on_error=1 halt_on_error=1 print_stacktrace=1 verify_asan_link_order=0"
         self.environment = {"ASAN_OPTIONS": options, "UBSAN_OPTIONS": options,
@@ -567,7 +567,7 @@ class Ordinary(Chaos):
         time.tzset()
         self.devices = {}  # of the disks, by their places
         self.records = {}  # all complete ones that were ever seen, by the backup disk and their paths
-        self.whole = {}  # by the backup disk, as last seen: records that tell of inner disks, and whole ones
+        self.whole = {}  # by the backup disk, as last seen: records that still show the inner disks, and whole ones
         self.trees = {}
         self.states = []  # of the source, while a backup runs
         self.clock_error = self.calm_rounds = 0

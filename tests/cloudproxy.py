@@ -4,7 +4,7 @@
   build/testcloud 5000 & tests/cloudproxy.py 5001 5000 certificate &
   HTTPS_PROXY=http://127.0.0.1:5001 RCLONE_NO_CHECK_CERTIFICATE=true rclone ...
 
-The certificate is written anew.
+Each start writes a new certificate.
 """
 
 import contextlib

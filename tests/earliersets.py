@@ -691,7 +691,7 @@ class BucketWriter(Bucket):
     def put(self, data, kind, compression, stretch, lost=False):
         """Stores an object, unless it is there, and returns its key."""
         stored = seal(self.keys, compress(data, compression), stretch or self.is_in_vault(kind))
-        stretch &= not self.is_in_vault(kind)  # which nobody may believe there
+        stretch &= not self.is_in_vault(kind)  # a wrong value: in vaults, readers must not rely on it
         key = {"sha1": object_name(self.keys, stored, data), "stretchEncryptionKey": stretch, "storageType": 1}
         key |= {"compressionType": compression}
         if kind == "blobs":

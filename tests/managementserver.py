@@ -109,8 +109,8 @@ class Refusal(Exception):
 
 
 class ManagementServer(http.server.ThreadingHTTPServer):
-    """trouble: a status that is answered in place of everything else, or "silence"; a function may change each reply
-    to a synchronisation. `faults` holds what no honest agent sends. Takes logs for support, too."""
+    """trouble: a status that answers every request, or "silence". change_reply: may change each reply to a
+    synchronisation. faults: errors in what the agent sent. This server takes logs for support, too."""
 
     daemon_threads = True
 

@@ -1,6 +1,6 @@
-// Lets one program live by another clock than the computer's, when LD_PRELOAD names this library. The file MOVED_CLOCK
-// holds the moves, as pairs of 64-bit integers: since when, and how far ahead the program's clock is from then on, both
-// in nanoseconds. There may come more at any time; a zero ends them. Files keep the times that they got before a move.
+// Gives one program another clock than the computer's, when LD_PRELOAD names this library. The file that MOVED_CLOCK
+// names holds the moves, as pairs of 64-bit integers: since when, and how far ahead the program's clock is from then
+// on, in nanoseconds. More may be added at any time; a zero ends them. Files keep their times from before a move.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -26,7 +26,7 @@ Function* next(const char* name) {
   return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
-// How far ahead the clock is, or was.
+// How far ahead the program's clock is at this true time.
 int64_t aheadAt(int64_t time) {
   static const volatile Move* const moves = []() -> const volatile Move* {
     const char* path = getenv("MOVED_CLOCK");
@@ -109,8 +109,7 @@ int timerfd_settime(int descriptor, int flags, const itimerspec* setting, itimer
   if (flags & TFD_TIMER_CANCEL_ON_SET) {  // only timers of the system's clock have this flag
     const int64_t now = trueTime();
     move(trueSetting.it_value, -aheadAt(now));
-    // These timers also end when somebody sets the clock. The kernel doesn't know of moves here, so they end every 20
-    // ms.
+    // Such a timer also ends when somebody sets the clock. The kernel doesn't know of moves, so it ends every 20 ms.
     constexpr int64_t kLongest = kSecond / 50;
     if (trueSetting.it_value.tv_sec * kSecond + trueSetting.it_value.tv_nsec > now + kLongest) {
       trueSetting.it_value = {};
