@@ -31,7 +31,7 @@ class AllowedNetworks final {
 
   // Looks now, and may wait 20 seconds for a client. The error says why the network is not allowed.
   Result<> isOnAllowedNetwork() const;
-  // To be asked often: looks every ten seconds, on one thread at a time. The others are not held up.
+  // Cheap enough to be asked all the time: looks once in ten seconds, on one thread, and says yes in between.
   Result<> isStillOnAllowedNetwork();
 
  private:

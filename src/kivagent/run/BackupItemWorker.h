@@ -29,7 +29,7 @@ class BackupItemWorker final {
                                            MemoryAllowance::Chunk* memory = nullptr);
   Result<BlobLoc> putTree(const Tree& tree, const BackupRunnerFolder& folder);
   Result<std::shared_ptr<const Tree>> tree(const Node& node);
-  // Fails if the index lacks data of this node from an earlier record, so that no new tree may contain it.
+  // Fails if the index lacks data of the node, which is from an earlier record: then no new tree may contain the node.
   Result<> checkIndexed(const std::string& name, std::shared_ptr<const Node> node, const BackupRunnerFolder& folder);
 
   // Fills in times, owner and whatever else the status says.

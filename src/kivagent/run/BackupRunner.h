@@ -59,7 +59,7 @@ class BackupRunner final {
   std::atomic<std::chrono::steady_clock::time_point> nextSnapshotCheck_{};
 
   std::atomic<bool> waitsForOtherJob_ = false, preventsSleep_ = false;
-  std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // by clients and in reports
+  std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // whether clients and reports tell of this run
   mutable std::mutex mutex_;                             // guards the next five
   std::optional<StorageLocation> storageLocation_;       // once it is open
   std::set<std::string> mountPoints_;                    // of the folders, once they are open

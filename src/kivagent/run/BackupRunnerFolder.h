@@ -48,9 +48,9 @@ class BackupRunnerFolder final {
   const std::string& realLocalPath() const { return realLocalPath_; }
   std::string realLocalPath(const std::string& relativePath) const;
   Source& source() const { return *source_; }
-  // Fails unless the volume is mounted that was there when this object was made: one that goes leaves an empty
-  // directory behind, from which nothing was deleted. `root` is the status of "/", read just before. The error is
-  // code::kNotMounted, which ends the run, or -1 if the volume is one user's, who must not end the backup of all others.
+  // Fails unless the same volume is mounted as when this object was made: one that goes leaves an empty directory
+  // behind, whose files must not count as deleted. `root` is the status of "/", read just before. The error is
+  // code::kNotMounted, which ends the run, or -1 if the volume is one user's: that must not end everybody's backup.
   Result<> checkMounted(const Result<FileStatus>& root) const;
   // Fails if the folder's path leads elsewhere after the folder was read: then nobody knows what is missing.
   Result<> checkSame() const;

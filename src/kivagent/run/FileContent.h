@@ -23,7 +23,8 @@ class FileContent final : public std::enable_shared_from_this<FileContent> {
 
   // Called once, by the worker that opened the file. On return nobody reads it any more, whatever the result.
   Result<std::vector<BlobLoc>> put(BackupItemWorker& worker);
-  // Called by a worker that took this from the stack, maybe after the end. Stores one chunk. False when none is left.
+  // Called by a worker that took this from the stack, maybe when put() has returned already. Stores one chunk. False
+  // when none is left.
   bool help(BackupItemWorker& worker) { return putChunk(worker, true); }
 
   bool wasUploaded() const { return wasUploaded_; }  // after put()

@@ -7,7 +7,7 @@ namespace kiv {
 
 class BackupPass;
 
-// Writes a complete record, unless the latest one is as good, and removes the incomplete ones. Errors are the run's.
+// Writes a complete record, unless the latest one is as good, and removes the incomplete ones. Tells the run of errors.
 void finishFolder(Run& run, PreparedRun& prepared, BackupRunnerFolder& folder, std::shared_ptr<const Node> node);
 
 // Writes an incomplete record, which replaces the last incomplete one. From then on, the node's trees can be read.

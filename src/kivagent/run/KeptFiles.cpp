@@ -41,7 +41,7 @@ Result<> enterBlobs(BackupItemWorker& worker, const Node& node) {
     return {};
   });
   if (entered || !entered.error().isNotFound()) return entered;
-  // If all packs are back, the next run makes a new index, which knows them. Else it would be no better.
+  // If all packs are back, the next run makes a new index, which knows them. Until then, a new one would be no better.
   const auto isStored = [&](const BlobLoc& blobLoc) {
     return worker.prepared().writer->isStored(*blobLoc.relativePath, &worker.runState().control).value_or(false);
   };
@@ -130,7 +130,7 @@ std::shared_ptr<const Node> keptNode(BackupItemWorker& worker, BackupRunnerFolde
   // Directories can be tens of thousands of levels deep: no recursion. The first is the one around the item.
   std::vector<DeletedDirectory> directories(1);
   directories.back().left.emplace(name, std::move(versions));
-  std::string path = slashed(directory);  // of the last
+  std::string path = slashed(directory);  // of directories.back()
   const auto keepIfKnown = [&](const std::string& child, const std::shared_ptr<const Node>& node) -> Result<> {
     TRY(worker.checkIndexed(child, node, folder));
     directories.back().kept.push_back({child, node});

@@ -18,7 +18,7 @@ std::string ownAgentMark() {
 Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std::string>& known, bool wasComplete) {
   const auto lasts = run.environment.lasts.load(run.planDbId());
   if (!lasts) LOG_ERROR("failed to load lasts: {}", lasts.error());
-  if (!lasts || !lasts->lastSessionEndDate) return {};  // the set may have been taken over
+  if (!lasts || !lasts->lastSessionEndDate) return {};  // the set may have been taken over from another computer
   const std::string own = ownAgentMark();
   for (const std::string& path : TRY(prepared.index->relativePathsOfBackupRecords())) {
     const Date created = BackupRecordReader::creationDate(path).value_or(Date());

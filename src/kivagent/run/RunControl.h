@@ -20,14 +20,14 @@ class RunControl final : public OpDelegate {
   static constexpr std::string_view errorDomain = "BackupRunnerErrorDomain";
   static constexpr std::string_view kRestarting = "Restarting";  // the reason of a restart
 
-  // A check that opShouldContinue() makes besides; its error stops the run. To be set before the run starts.
+  // One more check for opShouldContinue(), whose error stops the run. To be set before the run starts.
   void setCheck(std::function<Result<>()> check) { check_ = std::move(check); }
 
   // A later reason replaces an earlier one, but not that of a final stop, which no restart undoes.
   void stop(const std::string& reason, bool isFinal = false);
   void restart();  // the run stops, and is to be started again
-  // Stops the run because something keeps it from going on. A run that is stopped already keeps its reason: when the
-  // agent ends, for instance, that says that the next agent starts the run again.
+  // Stops the run because something keeps it from going on. A run that is stopped already keeps its reason, by which
+  // the next agent knows, for instance, that only the end of the last one has stopped the run.
   void giveUp(const std::string& reason);
   bool stopRequested() const { return stop_.stop_requested(); }
   std::stop_token stopToken() const { return stop_.get_token(); }

@@ -17,7 +17,8 @@ void saveSessionEnd(Run& run, Date date, bool hadErrors);
 void chooseValidation(Run& run, Date date);
 void saveValidation(Run& run);  // when everything has been read
 
-// When all folders were last backed up, and how much there is in them.
+// Saves how much the folders hold, and the oldest date of their last complete backups. Those with grave errors have no
+// date here.
 void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared);
 
 // "keepAll", "skippedBackupErrors", "applied" or "failed", which has an error.

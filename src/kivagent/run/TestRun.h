@@ -90,7 +90,7 @@ class TestRun : public testing::Test,
   FileChangeListener fileChanges_{nullptr, kTestRoot.directory};
   BackupSetLocks locks_;
   RecordsInUse recordsInUse_;
-  RunControl never_;  // stopped
+  RunControl never_;  // is never stopped
   const StorageServices storage_{registry_, secrets_, *this};
   Kiv5CacheJobManager kiv5Indexes_{storage_, never_};
   std::unique_ptr<kiv::Run> run_;

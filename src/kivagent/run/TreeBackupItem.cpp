@@ -241,8 +241,8 @@ void TreeBackupItem::missVolume(BackupItemWorker& worker, const std::string& pat
   worker.runState().errors.errorOccurred(error, folder_, path, fail(error));
 }
 
-// The last backup's directory, if it is on a volume that went away before the run could look again for moved
-// directories. The run may have missed some, so the old entries stay beside those that were read. Else null.
+// Returns the directory as it was in the last backup, if its volume went away before the run could look again for moved
+// directories, and else null. The run may have missed some of these, so the old entries stay beside those it has read.
 std::shared_ptr<const Tree> TreeBackupItem::treeBeforeMoves(BackupItemWorker& worker, const std::string& path) const {
   const auto& again = folder_.placesToReadAgain;
   if (!again || !again->realPathIsChanged(folder_.realLocalPath(path))) return nullptr;
