@@ -66,7 +66,7 @@ Result<> removeUnused(const std::string& volume, const std::string& path) {
   const std::lock_guard directoryLock(directoryMutex);
   TRY(SnapshotApi::remove(path));
   const UnchangedTime unchanged(volume);
-  ::rmdir(directoryOn(volume).c_str());  // fails while there is another one
+  ::rmdir(directoryOn(volume).c_str());  // fails while another snapshot is in it
   return {};
 }
 

@@ -37,7 +37,7 @@ Result<> KivReaderExecutor::launch() {
 template <class Receive>
 Result<> KivReaderExecutor::processRequest(const Bytes& request, const OpenFile* file, Receive receive) {
   const std::lock_guard lock(mutex_);
-  if (!helper_) TRY(shouldContinue(opDelegate_));  // after a stop, requests that waited must not start it anew
+  if (!helper_) TRY(shouldContinue(opDelegate_));  // after a stop, requests that waited must not start the helper anew
   // Another process of the helper may use this number for another file.
   if (file && (!helper_ || file->launch != launches_))
     return fail(errorDomain, -1, "kivreader ended while the file was open");

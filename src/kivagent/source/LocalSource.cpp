@@ -19,7 +19,8 @@ constexpr int kItem = O_PATH | O_NOFOLLOW | O_CLOEXEC;
 constexpr int kDirectory = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
 constexpr size_t kMostOpen = 256;
 
-// A path that system calls take. Where the original is too long, it begins at a directory that is held open.
+// A path that is short enough for system calls. If the original is too long, this one begins at a directory that is
+// held open.
 struct Place {
   Descriptor start;
   std::string path;

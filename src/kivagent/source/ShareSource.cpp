@@ -50,7 +50,7 @@ class ShareSource::ShareFile final : public File {
   std::invoke_result_t<Step&> perform(Step step) {
     std::optional<std::invoke_result_t<Step&>> result;
     TRY(source_.volume_->perform([&]() -> Result<> {
-      if (result) return {};  // connected again
+      if (result) return {};  // called again, because the connection is back
       result = step();
       if (!*result) return fail(result->error());
       return {};
