@@ -35,7 +35,8 @@ struct PlanLasts {
   uint64_t lastDBRebuildPackDownloadBytes = 0;
   uint64_t dbRebuildCount = 0;
 
-  // Session dates in the future were written while the clock was wrong, and are set to now. True when there were any.
+  // If a session's date is in the future, it was written while the clock was wrong: both dates are set to now. Returns
+  // whether that was so.
   bool correctFutureDates();
   static PlanLasts fromJSON(const Json& json);
   Json toJSON() const;
