@@ -14,7 +14,7 @@
 // The settings of the maker's other product, as it keeps them in JSON files below its application-support directory.
 namespace kiv {
 
-// Leaves out files by their names.
+// Leaves out files by their names, or by the ends of their paths.
 struct VumExclusion {
   static constexpr uint32_t kNameIs = 1, kNameContains = 2, kNameStartsWith = 3, kNameEndsWith = 4, kPathEndsWith = 5;
 
