@@ -19,7 +19,7 @@ inline std::string reportDate(Date date) {
 using NeededByTreepack = std::unordered_map<std::string, bool>;
 
 // Reads a backup set's index for a cache usage report, and writes "db", "treepacks" and "backupRecords" into the set's
-// record. Absent after a stop, and after a failure, which the record tells.
+// record. Absent after a stop, or if the index can't be read or isn't loaded yet, which the record tells.
 std::optional<NeededByTreepack> readBackupSetDB(const std::string& path, const std::stop_token& stop, Json& record);
 
 }  // namespace kiv

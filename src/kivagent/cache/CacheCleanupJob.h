@@ -10,8 +10,8 @@
 namespace kiv {
 
 // Keeps the local cache from growing without bound: cleans the cache of each backup set up once nobody has added to it
-// for eight hours, and at the start what removed storage locations left. The agent has one. Any thread may call it; all
-// is done on a thread of its own, which ends with it at once, whatever it was doing.
+// for eight hours, and at the start what removed storage locations left. The agent has one job, which any thread may
+// call. The job works on a thread of its own, which its destructor ends at once.
 class CacheCleanupJob final {
  public:
   CacheCleanupJob(CacheHost& host, std::chrono::nanoseconds quietPeriod = std::chrono::hours(8),

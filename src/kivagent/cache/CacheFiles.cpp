@@ -79,7 +79,7 @@ static void walk(const std::string& directory, const std::stop_token& stop, uint
   const std::unique_ptr<FTS, int (*)(FTS*)> tree(::fts_open(roots, FTS_PHYSICAL | FTS_NOCHDIR | FTS_XDEV, nullptr),
                                                  ::fts_close);
   while (tree) {
-    const FTSENT* entry = ::fts_read(tree.get());  // before the return: a tree closed unread leaks
+    const FTSENT* entry = ::fts_read(tree.get());  // even after a stop: a tree closed unread leaks
     if (!entry || stop.stop_requested()) return;
     const bool failed = entry->fts_info == FTS_DNR || entry->fts_info == FTS_ERR || entry->fts_info == FTS_NS;
     if (!failed) {

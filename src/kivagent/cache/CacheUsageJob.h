@@ -12,7 +12,7 @@
 
 namespace kiv {
 
-// Sends the job's reports. Called from any thread; what it does ends with the agent.
+// Sends the job's reports. Any thread may call it. When the agent ends, it breaks off what it is sending.
 class CacheUsageJobHost {
  public:
   virtual ~CacheUsageJobHost() = default;
