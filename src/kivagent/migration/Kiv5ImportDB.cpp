@@ -38,7 +38,7 @@ Result<std::unique_ptr<Kiv5ImportDB>> Kiv5ImportDB::open(const std::string& acti
 Kiv5ImportDB::~Kiv5ImportDB() {
   const std::string path = database_->path();
   database_.reset();
-  if (const auto removed = removeFiles(path); !removed) LOG_WARN("{}", removed.error());  // left to the clean-up
+  if (const auto removed = removeFiles(path); !removed) LOG_WARN("{}", removed.error());  // only takes space
 }
 
 Result<std::optional<Node>> Kiv5ImportDB::nodeForKiv5TreeBlobKey(const BlobKey& key) {

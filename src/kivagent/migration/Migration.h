@@ -34,7 +34,7 @@ struct MigrationJob {
 //
 //   /{plan}/backupfolders/{folder}/backupfolder.json
 //   /{plan}/backupfolders/{folder}/backuprecords/...    one for each old backup
-// written last: a set without it is migrated again
+//   /{plan}/backupfolders.json                          written last: a set without it is migrated again
 //
 // A migration may end at any moment: the next one writes what is still missing. It may also leave out folders, which
 // backupfolders.json then names. Each object serves one migration, on one thread.
