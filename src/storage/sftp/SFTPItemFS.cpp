@@ -26,7 +26,7 @@ Result<> checkSize(SFTPServerImpl& server, const std::string& path, uint64_t siz
   if (!item || item->isDirectory)
     return fail(SFTPItemFS::kErrorDomain, -1, fmt::format("{} missing or not a file after {}", path, step));
   if (item->fileSize == size) return {};
-  if (const auto removed = server.removeFileAtPath(path); !removed) LOG_ERROR("{}", removed.error());
+  if (const auto removed = server.removeFileAtPath(path); !removed.has_value()) LOG_ERROR("{}", removed.error());
   return fail(SFTPItemFS::kErrorDomain, -1,
               fmt::format("wrote {} bytes to {} but size on server is {}", size, path, item->fileSize));
 }
@@ -65,10 +65,11 @@ std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::perform(std::string_view
 template <class Step>
 std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::lookUp(std::string_view name, const std::string& path,
                                                                OpDelegate* opDelegate, Step step) {
-  return perform(name, path, opDelegate, [&](SFTPServerImpl& server) {
+  return perform(name, path, opDelegate, [&](SFTPServerImpl& server) -> std::invoke_result_t<Step, SFTPServerImpl&> {
     auto result = step(server);
     if (result) wasFound(path);
     if (result || !result.error().isNotFound()) return result;
+    TRY(checkDirectory(server));
     const std::lock_guard lock(placing(path));
     if (server.renameItemAtPath(asidePath(path), path)) LOG_INFO("put back {}, whose replacement was cut off", path);
     return step(server);
@@ -78,8 +79,11 @@ std::invoke_result_t<Step, SFTPServerImpl&> SFTPItemFS::lookUp(std::string_view 
 Result<ItemsByName> SFTPItemFS::itemsByNameInDirectory(const std::string& path, bool includeDeletedItems,
                                                        OpDelegate* opDelegate) {
   TRY(refuseDeletedItems(includeDeletedItems));
-  auto items = TRY(perform("itemsByName", path, opDelegate,
-                           [&](SFTPServerImpl& server) { return server.itemsByNameInDirectory(path); }));
+  auto items = TRY(perform("itemsByName", path, opDelegate, [&](SFTPServerImpl& server) -> Result<ItemsByName> {
+    auto listed = TRY(server.itemsByNameInDirectory(path));
+    if (listed.empty()) TRY(checkDirectory(server));
+    return listed;
+  }));
   if (!items.empty()) wasFound(path);
   // Files that were moved aside are listed under their own names.
   for (auto aside = items.lower_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
@@ -150,13 +154,20 @@ void SFTPItemFS::wasFound(const std::string& path) {
   if (slashed(path).starts_with(slashed(directory_))) hadDirectory_ = true;
 }
 
+// To be asked before anything counts as missing. While the whole folder is missing, the objects may still exist:
+// somebody has moved the folder, or the server has not mounted its disk.
+Result<> SFTPItemFS::checkDirectory(SFTPServerImpl& server) const {
+  if (!hadDirectory_) return {};
+  const auto found = server.itemAtPath(directory_);
+  if (found) return {};
+  if (!found.error().isNotFound()) return fail(found.error());
+  return fail(kErrorDomain, code::kNotMounted,
+              fmt::format("the folder {} is missing: its disk is not mounted, or somebody has moved it", directory_));
+}
+
 // A directory that was moved away must not be made anew: the new one would lack all older objects.
 Result<> SFTPItemFS::makeDirectory(SFTPServerImpl& server, const std::string& path) {
-  if (hadDirectory_) {
-    const auto found = server.itemAtPath(directory_);
-    if (!found && found.error().isNotFound())
-      return fail(kErrorDomain, code::kNotMounted, fmt::format("the folder {} was moved or removed", directory_));
-  }
+  TRY(checkDirectory(server));
   return server.createDirectory(path);
 }
 
@@ -181,7 +192,7 @@ Result<> SFTPItemFS::moveIntoPlace(SFTPServerImpl& server, const std::string& te
   if (!moved && server.renameItemAtPath(aside, path)) return moved;
   // Another job, or another computer, has found the file missing and put the old one back.
   if (!moved) return moveIntoPlace(server, temporary, path);
-  if (const auto removed = server.removeFileAtPath(aside); !removed) LOG_ERROR("{}", removed.error());
+  if (const auto removed = server.removeFileAtPath(aside); !removed.has_value()) LOG_ERROR("{}", removed.error());
   return {};
 }
 
@@ -189,13 +200,16 @@ Result<> SFTPItemFS::removeFileAtPath(const std::string& path, const std::option
                                       OpDelegate* opDelegate) {
   return perform("removeFileAtPath", path, opDelegate, [&](SFTPServerImpl& server) -> Result<> {
     TRY(server.removeFileAtPath(asidePath(path)));  // a file that was moved aside would be put back
-    return server.removeFileAtPath(path);
+    if (!TRY(server.removeFileAtPath(path))) TRY(checkDirectory(server));
+    return {};
   });
 }
 
 Result<> SFTPItemFS::removeDirectoryAtPath(const std::string& path, OpDelegate* opDelegate) {
-  return perform("removeDirectoryAtPath", path, opDelegate,
-                 [&](SFTPServerImpl& server) { return server.removeDirectoryAtPath(path); });
+  return perform("removeDirectoryAtPath", path, opDelegate, [&](SFTPServerImpl& server) -> Result<> {
+    if (!TRY(server.removeDirectoryAtPath(path)) && path != directory_) TRY(checkDirectory(server));
+    return {};
+  });
 }
 
 Result<uint64_t> SFTPItemFS::freeBytesAtPath(const std::string& path) {

@@ -51,6 +51,7 @@ class SFTPItemFS final : public ItemFS {
                                                      OpDelegate* opDelegate, Step step);
   Result<> store(SFTPServerImpl& server, ByteView contents, const std::string& path, DataTransferDelegate* dtd);
   void wasFound(const std::string& path);
+  Result<> checkDirectory(SFTPServerImpl& server) const;
   Result<> makeDirectory(SFTPServerImpl& server, const std::string& path);
   Result<> moveIntoPlace(SFTPServerImpl& server, const std::string& temporary, const std::string& path);
   std::mutex& placing(const std::string& path) { return placing_[std::hash<std::string>()(path) % placing_.size()]; }

@@ -180,6 +180,28 @@ TEST_F(SFTPItemFSTest, FolderThatWasMovedAwayIsNotMadeAnew) {
   EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
+TEST_F(SFTPItemFSTest, NothingCountsAsMissingOrRemovedWhileTheFolderIsAway) {
+  ASSERT_TRUE(create(bytesOf("0"), at("packs/object")));
+  const std::string folder = server_.files() + "/location", away = folder + " away";
+  std::filesystem::rename(folder, away);  // as when the server has not mounted its disk yet
+  Bytes buffer(1);
+  const auto expectNotMounted = [](const auto& result) {
+    EXPECT_EQ(result ? 0 : result.error().code(), code::kNotMounted);
+  };
+  expectNotMounted(fs_.itemAtPath(at("packs/object"), nullptr));
+  expectNotMounted(contents(at("packs/object")));
+  expectNotMounted(fs_.readContentsOfRange(ByteRange{0, 1}, at("packs/object"), buffer, nullptr, nullptr));
+  expectNotMounted(fs_.itemsByNameInDirectory(at("packs"), false, nullptr));
+  expectNotMounted(fs_.removeFileAtPath(at("packs/object"), {}, nullptr));
+  expectNotMounted(fs_.removeDirectoryAtPath(at("packs"), nullptr));
+
+  std::filesystem::rename(away, folder);
+  ASSERT_TRUE(fs_.removeFileAtPath(at("packs/object"), {}, nullptr));
+  // When the answer to a removal is lost, the removal is repeated.
+  for (const std::string& directory : {at("packs"), at("packs"), at("temp"), folder, folder})
+    EXPECT_TRUE(fs_.removeDirectoryAtPath(directory, nullptr)) << directory;
+}
+
 TEST_F(SFTPItemFSTest, ReplacesWhatAnotherJobReads) {
   ASSERT_TRUE(create(bytesOf("0"), at("object")));
   std::jthread job([&](const std::stop_token& stop) {

@@ -489,17 +489,17 @@ Result<> SFTPServerImpl::renameItemAtPath(const std::string& path, const std::st
   return fail(lastError(fmt::format("sftp rename({}, {})", path, toPath)));
 }
 
-Result<> SFTPServerImpl::removeFileAtPath(const std::string& path) {
-  if (finish([&] { return ::libssh2_sftp_unlink_ex(sftp_, path.c_str(), length(path)); }) == 0) return {};
+Result<bool> SFTPServerImpl::removeFileAtPath(const std::string& path) {
+  if (finish([&] { return ::libssh2_sftp_unlink_ex(sftp_, path.c_str(), length(path)); }) == 0) return true;
   const Error error = lastError(fmt::format("sftp unlink({})", path));
-  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return {};
+  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return false;
   return fail(error);
 }
 
-Result<> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
-  if (finish([&] { return ::libssh2_sftp_rmdir_ex(sftp_, path.c_str(), length(path)); }) == 0) return {};
+Result<bool> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
+  if (finish([&] { return ::libssh2_sftp_rmdir_ex(sftp_, path.c_str(), length(path)); }) == 0) return true;
   const Error error = lastError(fmt::format("sftp rmdir({})", path));
-  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return {};
+  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return false;
   return fail(error);
 }
 

@@ -65,9 +65,9 @@ class SFTPServerImpl final {
   // True if the line broke when the server was asked to sync a file. Some servers don't know that request, and hang up.
   bool hasEndedAtSync() const { return hasEndedAtSync_; }
   Result<> renameItemAtPath(const std::string& path, const std::string& toPath);  // many servers replace no file
-  // Removing what is missing succeeds. A directory must be empty.
-  Result<> removeFileAtPath(const std::string& path);
-  Result<> removeDirectoryAtPath(const std::string& path);
+  // False if there was nothing to remove. A directory must be empty.
+  Result<bool> removeFileAtPath(const std::string& path);
+  Result<bool> removeDirectoryAtPath(const std::string& path);
   Result<uint64_t> freeBytesAtPath(
       const std::string& path);  // the largest signed 64-bit value if the server can't tell
 
