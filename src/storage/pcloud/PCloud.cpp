@@ -18,13 +18,9 @@ constexpr int kMostDamagedUploads = 9;
 constexpr std::string_view kTemporary = ".kiv-temporary-";
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
-  const bool isLink = request.isDownload;  // the reply is a file's bytes, not an answer in JSON
-  if (!reply.isSuccess()) {
-    const bool isGone = isLink && (reply.status == 404 || reply.status == 410);
-    return Error(PCloud::kErrorDomain, isGone ? code::kNotFound : reply.status,
-                 fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
-  }
-  if (isLink) return {};
+  if (!reply.isSuccess())
+    return Error(PCloud::kErrorDomain, reply.status, fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
+  if (request.isDownload) return {};  // the reply is a file's bytes, not an answer in JSON
   const auto parsed = reply.json();
   if (!parsed) return parsed.error();
   const int64_t result = json::integer(*parsed, "result").value_or(0);
@@ -149,17 +145,24 @@ Result<Item> PCloud::itemInFolder(const Folder& folder, const std::string& name,
 
 Result<CloudReply> PCloud::download(CloudRequest request, const std::string& itemId, const std::string& path,
                                     DataTransferDelegate* dtd, OpDelegate* opDelegate) const {
-  const Json link = TRY(call("GET", "getfilelink?fileid=" + itemId, opDelegate));
-  const auto linkPath = json::text(link, "path");
-  const Json* const host = firstOf(link, "hosts");
-  if (!linkPath) return failure("missing path in pCloud getfilelink response");
-  if (!host || !host->is_string()) return failure("missing hosts in pCloud getfilelink response");
   request.method = "GET";
   request.isDownload = true;
-  request.url = fmt::format("https://{}{}", host->get_ref<const std::string&>(), *linkPath);
   request.hasSecretQuery = true;
   request.name = path;
-  auto reply = client_.perform(request, dtd, opDelegate);
+  const auto followNewLink = [&]() -> Result<CloudReply> {
+    const Json link = TRY(call("GET", "getfilelink?fileid=" + itemId, opDelegate));
+    const auto linkPath = json::text(link, "path");
+    const Json* const host = firstOf(link, "hosts");
+    if (!linkPath) return failure("missing path in pCloud getfilelink response");
+    if (!host || !host->is_string()) return failure("missing hosts in pCloud getfilelink response");
+    request.url = fmt::format("https://{}{}", host->get_ref<const std::string&>(), *linkPath);
+    return client_.perform(request, dtd, opDelegate);
+  };
+  auto reply = followNewLink();
+  // A link can end between two attempts, as when the computer has slept. The file is still there: it is missing only if
+  // pCloud gives no link to it.
+  const int64_t refusal = reply ? 0 : reply.error().code();
+  if (refusal == 404 || refusal == 410) reply = followNewLink();
   if (reply && request.headers.contains("Range") && reply->length != request.into->size())
     return failure("pCloud returned the wrong length data");
   return reply;

@@ -129,6 +129,19 @@ TEST_F(PCloudTest, FollowsWhatOthersDo) {
   EXPECT_EQ(read(), "4");
 }
 
+TEST_F(PCloudTest, FileIsNotMissingWhenItsLinkHasEnded) {
+  ASSERT_TRUE(create("contents"));
+  for (const int status : {404, 410}) {
+    SCOPED_TRACE(status);
+    place_.cloud.failNoMore();
+    place_.cloud.fail({.on = "/link/", .kind = Kind::cutBody});
+    place_.cloud.fail({.on = "/link/", .first = 2, .status = status});  // the line has come back with another address
+    EXPECT_EQ(read(), "contents");
+    place_.cloud.fail({.on = "/link/", .every = 1, .status = status});
+    EXPECT_EQ(fs_->contentsOfFileAtPath("/a/b", true, nullptr, nullptr).error().code(), status);
+  }
+}
+
 TEST_F(PCloudTest, KnowsItsAccount) {
   EXPECT_EQ(place_.client()->accountEmailAddress(nullptr), "anna@example.com");
   EXPECT_EQ(fs_->freeBytesAtPath("/"), 1'999'000'000);
