@@ -151,6 +151,46 @@ TEST_F(RunUpkeep, PutsTheFixedFilesInOrder) {
   EXPECT_EQ(contentsOfDirectory(temp).value(), std::vector<std::string>{"somebody's"});
 }
 
+// Without its keys, nobody can read a set.
+TEST(RunUpkeepOfKeys, KeepsThemInTwoFiles) {
+  TestRuns runs("secret"), other("other");
+  for (TestRuns* each : {&runs, &other}) {
+    std::ofstream(each->source() + "/file") << "contents";
+    EXPECT_EQ(each->run().errorCount, 0u);
+  }
+  const std::string file = runs.setDirectory() + "/encryptedkeyset.dat";
+  const std::string copies = runs.setDirectory() + "/keyset_history";
+  const Bytes keys = contentsOfFile(file).value();
+  const auto damage = [](const std::string& path) { std::ofstream(path) << "damaged"; };
+  const std::pair<const char*, std::function<void()>> kHarms[] = {
+      {"damaged file", [&] { damage(file); }},
+      {"lost file", [&] { fs::remove(file); }},
+      {"damaged copies",
+       [&] {
+         for (const auto& copy : fs::directory_iterator(copies)) damage(copy.path());
+       }},
+      {"lost copies", [&] { fs::remove_all(copies); }}};
+  for (const auto& [harm, happens] : kHarms) {
+    happens();
+    EXPECT_EQ(runs.run().errorCount, 0u) << harm;
+    EXPECT_EQ(contentsOfFile(file), keys) << harm;
+    EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(copies), [&](const auto& copy) {
+      return contentsOfFile(copy.path()).value() == keys;
+    })) << harm;
+  }
+  EXPECT_EQ(runs.check("secret"), "");
+
+  // Another set lies in the same place now, and has no copy of its keys.
+  EXPECT_TRUE(CachedFile::removeCacheDirForStorageLocationDbId(*runs.storageLocation.dbId, runs.plan.planUUID));
+  for (const char* name : {"encryptedkeyset.dat", "backupfolders"}) {
+    fs::remove_all(runs.setDirectory() + "/" + name);
+    fs::copy(other.setDirectory() + "/" + name, runs.setDirectory() + "/" + name, fs::copy_options::recursive);
+  }
+  ASSERT_NE(runs.run().errorCount, 0u);
+  EXPECT_THAT(runs.errors.back().errorMessage.value_or(""), testing::HasSubstr("from another backup set"));
+  EXPECT_EQ(contentsOfFile(file), contentsOfFile(other.setDirectory() + "/encryptedkeyset.dat").value());
+}
+
 TEST_F(RunUpkeep, DoesWithoutDamagedRecords) {
   for (int i = 0; i < 3'000; ++i) write(std::to_string(i));
   const auto runner = runs_.makeRun(RunRequest::kBackup, std::chrono::milliseconds(20));

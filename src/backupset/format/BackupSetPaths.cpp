@@ -14,7 +14,7 @@ bool BackupSetPaths::isBackupSetUUID(std::string_view text) {
 }
 
 std::string BackupSetPaths::keySetCopy(Date written) const {
-  return fmt::format("{}/keyset_history/encryptedkeyset_{:.0f}.dat", directory_, secondsSince1970(written));
+  return fmt::format("{}/encryptedkeyset_{:.0f}.dat", keySetCopies(), secondsSince1970(written));
 }
 
 std::string BackupSetPaths::backupFolder(std::string_view folderUUID) const {

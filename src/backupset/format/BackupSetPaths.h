@@ -49,6 +49,7 @@ class BackupSetPaths {
   std::string backupFoldersJSON() const { return directory_ + "/backupfolders.json"; }
   std::string backupPlan() const { return directory_ + "/backupplan.json"; }
   std::string keySet() const { return directory_ + "/encryptedkeyset.dat"; }
+  std::string keySetCopies() const { return directory_ + "/keyset_history"; }
   std::string keySetCopy(Date written) const;
   std::string temp() const { return directory_ + "/temp"; }
   std::string activityLogs() const { return directory_ + "/activitylogs"; }

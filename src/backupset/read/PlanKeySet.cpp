@@ -4,7 +4,6 @@
 
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/CachedFile.h"
-#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -54,7 +53,7 @@ static Result<KeySet> openFile(const Bytes& file, std::optional<int64_t> planDbI
 
 // The newest copy of the key set, which the backup set keeps beside the file itself.
 static Result<Bytes> latestCopy(const StorageLocationFS& slfs, const BackupSetPaths& paths, OpDelegate* opDelegate) {
-  const std::string directory = stringByDeletingLastPathComponent(paths.keySetCopy({}));
+  const std::string directory = paths.keySetCopies();
   const auto copies = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate));
   if (copies.empty()) return Bytes();
   return slfs.contentsOfFileAtRelativePath(directory + "/" + copies.rbegin()->first, nullptr, opDelegate);

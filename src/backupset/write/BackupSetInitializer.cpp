@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ranges>
 #include <thread>
 
 #include "backupset/format/BackupConfig.h"
+#include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "core/crypto/Cryptors.h"
 #include "platform/Computer.h"
 
 namespace kiv {
@@ -56,8 +59,10 @@ Result<> BackupSetInitializer::initializeKeySet(OpDelegate* opDelegate) {
   auto newKey = TRY(ifStored(secrets_.loadKey(Secret::proDerivedEncryptionKeyForBackupPlanDbId(planDbId))));
   const auto password = TRY(ifStored(secrets_.load(Secret::encryptionPasswordForBackupPlanDbId(planDbId))));
 
-  if (itemsByName_.contains(lastPathComponent(paths_.keySet()))) {
+  if (itemsByName_.contains(lastPathComponent(paths_.keySet())) ||
+      itemsByName_.contains(lastPathComponent(paths_.keySetCopies()))) {
     KeySet keySet = TRY(openPlanKeySet(slfs_, backupPlan_.planUUID, backupPlan_.planDbId, secrets_, opDelegate));
+    TRY(mendKeySet(keySet, opDelegate));
     const SecretBytes oldKey = keySet.derivedEncryptionKey();
     if (newKey)
       keySet.setDerivedEncryptionKey(*std::move(newKey));
@@ -75,6 +80,30 @@ Result<> BackupSetInitializer::initializeKeySet(OpDelegate* opDelegate) {
   if (!newKey) newKey = TRY(ifStored(secrets_.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(planDbId))));
   if (!newKey) return fail(errorDomain, -1, "Backup plan has no encryption key");
   return writeKeySet(KeySet::withRandomKeys(*std::move(newKey)), opDelegate);
+}
+
+// Nothing opens a set that has lost its keys, so two equal files hold them. A key-set file that has an equal copy is
+// sound, even if only another computer knows its password.
+Result<> BackupSetInitializer::mendKeySet(const KeySet& keySet, OpDelegate* opDelegate) {
+  const auto file = slfs_.contentsOfFileAtRelativePath(paths_.keySet(), nullptr, opDelegate);
+  if (!file && !file.error().isNotFound()) return fail(file.error());
+  const auto copies = TRY(slfs_.itemsByNameIfPresent(paths_.keySetCopies(), opDelegate));
+  const auto isEqual = [&](const std::string& name) {
+    return slfs_.contentsOfFileAtRelativePath(paths_.keySetCopies() + "/" + name, nullptr, opDelegate) == *file;
+  };
+  if (file && std::ranges::any_of(copies | std::views::keys | std::views::reverse, isEqual)) return {};
+
+  // The file may be that of another set, which somebody has put in the place of this one.
+  if (file != TRY(keySet.encryptedRepresentation())) {
+    const auto decryptor = TRY(cryptorsFor(keySet)).second;
+    const BackupRecordReader reader(slfs_, backupPlan_.planUUID, decryptor.get());
+    const auto opened = reader.backupPlanJSONFromLatestBackupRecord(opDelegate);
+    if (!opened && !opened.error().isNotFound())
+      return fail(opened.error().errorWithModifiedDescription(fmt::format(
+          "{} is lost, damaged or from another backup set: {}", paths_.keySet(), opened.error().description())));
+  }
+  LOG_WARN("{} or its copy is damaged or lost; writing both again", paths_.keySet());
+  return writeKeySet(keySet, opDelegate);
 }
 
 // If this ends half way, the key or password from which the new key came is still stored, and opens the set.

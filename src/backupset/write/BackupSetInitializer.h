@@ -13,7 +13,7 @@ namespace kiv {
 
 // Sees to it that a backup set has its fixed files before a run writes into it, and that its key-set file opens with
 // the plan's current password. Only a new set gets new files: when an older one lacks them, that is an error, since new
-// keys would make its data unreadable.
+// keys would make its data unreadable. But the key-set file and its copy are written again when one of them is harmed.
 //
 // Made for one run, and used on its thread.
 class BackupSetInitializer final {
@@ -32,6 +32,7 @@ class BackupSetInitializer final {
 
  private:
   Result<> initializeKeySet(OpDelegate* opDelegate);
+  Result<> mendKeySet(const KeySet& keySet, OpDelegate* opDelegate);
   Result<> writeKeySet(const KeySet& keySet, OpDelegate* opDelegate);
   Result<> initializeFile(const std::string& relativePath, const Json& content, OpDelegate* opDelegate);
   Result<> write(const std::string& relativePath, ByteView data, OpDelegate* opDelegate);

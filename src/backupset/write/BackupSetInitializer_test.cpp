@@ -60,6 +60,7 @@ TEST_F(BackupSetInitializerTest, MakesTheFilesOfANewSetOnly) {
   EXPECT_EQ(initialize(), "");
   const auto copy = MatchesRegex("keyset_history/encryptedkeyset_[0-9]+.dat");
   EXPECT_THAT(written_, ElementsAre("encryptedkeyset.dat", copy, "backupfolders.json", "backupconfig.json"));
+  const std::string copyOfKeys = at(written_[1]);
   EXPECT_TRUE(plan_.backupSetIsInitialized);
   EXPECT_EQ(saves_, 1);
   const auto config = BackupConfig::fromData(fs_->files[at("backupconfig.json")]).value();
@@ -70,6 +71,7 @@ TEST_F(BackupSetInitializerTest, MakesTheFilesOfANewSetOnly) {
   EXPECT_THAT(written_, IsEmpty());
   EXPECT_EQ(saves_, 1);
 
+  fs_->files.erase(copyOfKeys);
   for (const auto& [file, error] : std::vector<std::pair<std::string, std::string>>{
            {"encryptedkeyset.dat", "Backup set encryption data file " + at("encryptedkeyset.dat") + " is missing"},
            {"backupfolders.json", "Backup configuration file 'backupfolders.json' is missing"},

@@ -86,7 +86,8 @@ Result<BackupSetVersion> checkStoredSet(Run& run, const PreparedRun& prepared, c
   const auto isMissing = [&](const std::string& path) {
     return failure(fmt::format("File {} in directory {} is missing", lastPathComponent(path), prepared.plan.planUUID));
   };
-  if (prepared.plan.isEncrypted && !isThere(paths.keySet())) return isMissing(paths.keySet());
+  if (prepared.plan.isEncrypted && !isThere(paths.keySet()) && !isThere(paths.keySetCopies()))
+    return isMissing(paths.keySet());
   if (version == BackupSetVersion::none) return isMissing(paths.backupFoldersJSON());
   if (version == BackupSetVersion::today) {
     if (!isThere("buckets") || run.request.mode == RunRequest::kCleanupOnly) return version;

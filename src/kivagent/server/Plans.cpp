@@ -61,8 +61,7 @@ void removeFiles(const StorageLocationFS& slfs, const BackupSetPaths& paths, con
     if (!removed) LOG_ERROR("failed to remove a backup set that has no plan: {}", removed.error());
   };
   for (const auto& [path, content] : files) logFailure(slfs.removeFileAtRelativePath(path, {}, nullptr));
-  for (const std::string& directory :
-       {stringByDeletingLastPathComponent(paths.keySetCopy(now())), paths.temp(), paths.directory()})
+  for (const std::string& directory : {paths.keySetCopies(), paths.temp(), paths.directory()})
     logFailure(slfs.removeDirectoryAtRelativePath(directory, nullptr));
 }
 
