@@ -51,8 +51,9 @@ sys_seconds daily(const Json& schedule, sys_seconds earliest, sys_seconds now) {
   const auto weekdays = Calendar::weekdays(schedule, "daysOfWeek");
   const auto isAllowed = [&](sys_seconds date) { return weekdays.none() || Calendar::isOnOneOf(weekdays, date); };
   local_seconds slot = floor<days>(Calendar::localTime(now)) + Calendar::timeOfDay(schedule, "timeOfDay");
-  // What was due yesterday is made up today, unless this is no day for backups.
-  if (Calendar::date(slot) > now && isAllowed(now)) slot -= days(1);
+  // What was due last is made up today, unless this is no day for backups.
+  if (isAllowed(now))
+    while (Calendar::date(slot) > now || !isAllowed(Calendar::date(slot))) slot -= days(1);
   slot += std::max(days(0), floor<days>(Calendar::localTime(earliest) - slot));
   while (Calendar::date(slot) < earliest || !isAllowed(Calendar::date(slot))) slot += days(1);
   return Calendar::date(slot);

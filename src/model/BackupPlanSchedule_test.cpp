@@ -61,6 +61,8 @@ TEST(BackupPlanSchedule, GivesTheNextDate) {
       {R"({"type":"Daily","timeOfDay":"21:30"})", "2024-05-14 08:00", "2024-05-12 21:31", "2024-05-13 21:30"},
       {R"({"type":"Daily","timeOfDay":"21:30","daysOfWeek":["Mon","Wed"]})", "2024-05-14 08:00", "2024-05-12 21:31",
        "2024-05-15 21:30"},
+      {R"({"type":"Daily","timeOfDay":"21:30","daysOfWeek":["Tue"]})", "2024-05-14 08:00", "2024-05-06 12:00",
+       "2024-05-07 21:30"},
 
       // The last backup ended in the second in which it was due.
       {R"({"type":"Weekly","dayOfWeek":"Fri","timeOfDay":"18:00"})", "2024-05-17 18:00", "2024-05-17 18:00",
