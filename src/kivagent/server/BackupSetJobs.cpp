@@ -30,6 +30,17 @@ Result<Activity> insertActivity(KivServer& server, ActivityLogger::Job kind, Act
   return activity;
 }
 
+// Lets the plan that has written a deleted set begin a new one. Otherwise it would wait for the old one to come back.
+Result<> beginNewSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID) {
+  const auto planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
+  if (!planDbId) return {};
+  const BackupPlan plan = TRY(
+      server.plans.changeBackupPlan(*planDbId, [](BackupPlan& changed) { changed.backupSetIsInitialized = false; }));
+  // A run that has waited for the end of the deletion knows only the plan as it was.
+  server.queue.runAndWait([&] { server.agent.backupPlanWasModified(plan); });
+  return {};
+}
+
 // The job's own arguments come last here, and first in its constructor.
 template <class Job, class... Arguments>
 Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity activity, StorageLocation location,
@@ -41,6 +52,9 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
       BackupSetJobServices{server.storage, server.locks, server.recordsInUse, server.agent,
                            [&server](const StorageLocation& premium, const std::string& planUUID) {
                              return deleteKivPremiumBackupPlan(server, premium, planUUID);
+                           },
+                           [&server](int64_t locationDbId, const std::string& uuid) {
+                             return beginNewSet(server, locationDbId, uuid);
                            }});
   TRY(server.agent.backupSetJobs.startJob(activity.uuid, std::move(job)));
   return activity;

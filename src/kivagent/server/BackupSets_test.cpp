@@ -134,5 +134,31 @@ TEST_F(BackupSetsTest, WholeSetsAreCopiedAndDeleted) {
   EXPECT_EQ(waitForEnd([](const Activity& activity) { return activity.subType == "retention"; }, before).errorCount, 0);
 }
 
+TEST_F(BackupSetsTest, PlanOfADeletedSetBeginsANewOne) {
+  const BackupPlan plan = addPlan("password");
+  write("source/a", "content");
+  backUp(plan);
+  const int64_t location = *plan.storageLocationDbId;
+  auto held = server_->locks.tryLease(location, plan.planUUID);
+  const auto deletion = valueOf(deleteBackupSet(*server_, location, plan.planUUID));
+  const size_t before = pushCount();
+  valueOf(startBackupPlan(*server_, *plan.planDbId, RunRequest::kBackup));  // it waits for the set, too
+  held.reset();
+  EXPECT_EQ(waitForEnd(deletion.uuid).errorCount, 0);
+  const auto isBackup = [](const Activity& activity) { return activity.type == "backup" && !activity.aborted; };
+  EXPECT_EQ(waitForEnd(isBackup, before).errorCount, 0);
+  EXPECT_EQ(backUp(plan).errorCount, 0);
+  const Json record = records(plan, "password").at(0);
+  EXPECT_EQ(restore({{"storageLocationId", location},
+                     {"planUUID", plan.planUUID},
+                     {"backupRecordRelativePath", record["relativePath"]},
+                     {"selectedRelativePaths", {"/a"}},
+                     {"encryptionPassword", "password"},
+                     {"destinationParams", {{"path", at("restored")}}}})
+                .errorCount,
+            0);
+  EXPECT_EQ(read(at("restored")), "content");
+}
+
 }  // namespace
 }  // namespace kiv

@@ -29,6 +29,9 @@ Result<> BackupDeleter::work(const StorageLocationFS& slfs) {
     errorOccurred(removed.error());
   const auto removed = CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, request_.backupSetUUID);
   if (!removed) errorOccurred(removed.error());
+  if (errors().empty() && services_.setWasDeleted)
+    if (const auto told = services_.setWasDeleted(locationDbId, request_.backupSetUUID); !told)
+      errorOccurred(told.error());
   if (!request_.storageLocation.provider().isPremium || !services_.deletePlanFromService) return {};
   const auto deleted = services_.deletePlanFromService(request_.storageLocation, request_.backupSetUUID);
   if (!deleted)

@@ -26,6 +26,8 @@ struct BackupSetJobServices {
   JobHost& host;
   // Premium storage keeps an account of each plan, apart from its files.
   std::function<Result<>(const StorageLocation&, const std::string& planUUID)> deletePlanFromService = {};
+  // Called when nothing is left of a set, while no other job can use it.
+  std::function<Result<>(int64_t storageLocationDbId, const std::string& backupSetUUID)> setWasDeleted = {};
 };
 
 // A job on a whole backup set. One that changes the set first waits until no other job is changing it.
