@@ -108,6 +108,20 @@ TEST_F(AgentTest, PauseHoldsWhenTheSetIsFree) {
   waitForBackup(false);
 }
 
+TEST_F(AgentTest, WaitingBackupGoesWhereItsLocationHasMoved) {
+  const BackupPlan plan = addPlan();
+  std::filesystem::copy(at("location"), at("new disk"), std::filesystem::copy_options::recursive);
+  const auto before = contentsOfDirectory(at("location/" + plan.planUUID)).value();
+  auto held = holdSet(plan);
+  valueOf(startBackupPlan(*server_, *plan.planDbId, RunRequest::kBackup));
+  valueOf(updateStorageLocationCredentials(
+      *server_, {{"storageLocationId", *plan.storageLocationDbId}, {"path", at("new disk")}}));
+  held.reset();
+  EXPECT_EQ(waitForBackup(false).errorCount, 0u);
+  EXPECT_EQ(contentsOfDirectory(at("location/" + plan.planUUID)).value(), before);
+  EXPECT_TRUE(std::filesystem::exists(at("new disk/" + plan.planUUID + "/backupfolders")));
+}
+
 TEST_F(AgentTest, BackupThatEndsTheAgentWaitsForItsSchedule) {
   Json document = newPlan();
   document["scheduleJSON"] = {{"type", "Manual"}};

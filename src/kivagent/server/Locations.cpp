@@ -85,6 +85,12 @@ Result<> updateStorageLocationCredentials(KivServer& server, const Json& params)
   ItemFSRequest request{location, server.storage, options, &server.opDelegate()};
   TRY(describe(request, params));
   TRY(save(server, request));
+  // A run goes on with the location as it was at its start, even if it has only waited since.
+  const auto plans = TRY(server.plans.activeBackupPlans());
+  server.queue.runAndWait([&] {
+    for (const BackupPlan& plan : plans)
+      if (plan.storageLocationDbId == location.dbId) server.agent.backupPlanWasModified(plan);
+  });
   return forgetListings(server, *location.dbId);
 }
 
