@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <list>
 #include <map>
 #include <memory>
@@ -77,7 +78,7 @@ class Agent final : public JobHost, private VolumeManagerListener {
   };
 
   KivServer& server_;
-  bool isRunning_ = false;  // between start() and stop()
+  std::atomic<bool> isRunning_ = false;  // between start() and stop()
   std::optional<Date> resumeDate_;
   std::optional<DispatchTimer> scheduleTimer_;
   PowerEvents powerEvents_;                  // until the schedules are checked the next time
