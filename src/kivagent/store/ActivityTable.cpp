@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "kivagent/activity/ActivityRows.h"
 
@@ -38,7 +39,7 @@ Error notFound() {
 Result<> ActivityTable::insertActivity(const Activity& a) {
   std::optional<std::string> selectedKeys;
   if (!a.selectedKeys.empty()) selectedKeys = fmt::format("{}", fmt::join(a.selectedKeys, "\n"));
-  return database_.inTransaction([&](Connection& db) -> Result<> {
+  const auto oldLogs = TRY(database_.inTransaction([&](Connection& db) -> Result<std::vector<std::string>> {
     // An activity that a wrong clock has dated in the future would stay the latest, and hide how the plan's backups go.
     TRY(db.execute(
         "UPDATE activities SET updated_time = ?1 WHERE type = ?2 AND backup_plan_id = ?3 AND updated_time > ?1",
@@ -55,8 +56,17 @@ Result<> ActivityTable::insertActivity(const Activity& a) {
         a.currentFile, seconds(a.finishedDate), a.snapshotPath, a.aborted, a.abortReason, a.backupSetUUID,
         a.backupPlanDbId, a.storageLocationDbId, a.activityLogPath, a.remoteActivityLogDir, a.errorCount, selectedKeys,
         a.restoreOption, a.restoreDestination, seconds(a.restoreFromDate)));
-    return {};
-  });
+    // Two at a time: even if there are many, or the clock is wrong, little is deleted at once.
+    return allRows(db.query("DELETE FROM activities WHERE id IN (SELECT id FROM activities WHERE created_time < ? AND "
+                            "finished_time IS NOT NULL AND id NOT IN (SELECT MAX(id) FROM activities WHERE "
+                            "type = 'backup' GROUP BY backup_plan_id) ORDER BY created_time LIMIT 2) "
+                            "RETURNING activity_log_path",
+                            a.createdDate.value_or(Date()) - std::chrono::years(1)),
+                   [](const Statement& row) { return row.text(0); });
+  }));
+  std::error_code ignored;
+  for (const std::string& log : oldLogs) std::filesystem::remove(log, ignored);
+  return {};
 }
 
 Result<> ActivityTable::updateActivity(const Activity& a) {

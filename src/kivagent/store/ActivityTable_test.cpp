@@ -1,5 +1,7 @@
 #include "kivagent/store/ActivityTable.h"
 
+#include <fstream>
+
 #include "kivagent/store/TestStore.h"
 
 namespace kiv {
@@ -86,6 +88,32 @@ TEST_F(ActivityTableTest, ClockThatWasAheadHidesNothing) {
   next.updatedDate = dateFromSeconds(103);
   ASSERT_TRUE(activities_.updateActivity(next));
   EXPECT_THAT(uuids(activities_.latestBackupActivities()), ElementsAre("next"));
+}
+
+TEST_F(ActivityTableTest, ForgetsAfterAYear) {
+  constexpr int64_t kDay = 86'400;
+  const std::string log = directory_ + "/log";
+  std::ofstream(log) << "Backup activity started";
+  const auto insertFinished = [&](const std::string& uuid, int64_t planDbId) {
+    auto activity = insert(uuid, "backup", kDay, planDbId);
+    activity.finishedDate = dateFromSeconds(kDay + 1);
+    activity.activityLogPath = uuid == "old" ? log : "";
+    ASSERT_TRUE(activities_.updateActivity(activity));
+    ASSERT_TRUE(activities_.insertActivityErrors({{.severity = 3}}, uuid));
+  };
+  insertFinished("old", 1);
+  insertFinished("last of its plan", 2);
+  insert("unfinished", "restore", kDay, std::nullopt);
+  insert("within a year", "backup", 360 * kDay, 1);
+  EXPECT_EQ(activities_.allActivities()->size(), 4u);
+  EXPECT_TRUE(std::filesystem::exists(log));
+
+  insert("new", "backup", 370 * kDay, 1);
+  EXPECT_THAT(uuids(activities_.allActivities()),
+              ElementsAre("new", "within a year", "unfinished", "last of its plan"));
+  EXPECT_TRUE(activities_.activityErrors("old")->empty());
+  EXPECT_EQ(activities_.activityErrors("last of its plan")->size(), 1u);
+  EXPECT_FALSE(std::filesystem::exists(log));
 }
 
 TEST_F(ActivityTableTest, KeepsTheErrors) {
