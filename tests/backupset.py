@@ -443,12 +443,13 @@ class BackupSet:
         elif stat.S_ISLNK(node["mac_st_mode"]):
             os.symlink(self.blob(node["dataBlobLocs"][0]), os.fsencode(target))
         else:
-            if node["mac_st_nlink"] > 1:
-                key = node["mac_st_dev"], node["mac_st_ino"], str(node["dataBlobLocs"])
-                if self.restored.setdefault(key, target) != target:
-                    os.link(self.restored[key], target)
-                    return
+            key = node["mac_st_nlink"] > 1 and (node["mac_st_dev"], node["mac_st_ino"], str(node["dataBlobLocs"]))
+            if key in self.restored:
+                os.link(self.restored[key], target)
+                return
             self.write_content(node, target)
+            if key:  # only now: where the content is damaged, each name must be reported
+                self.restored[key] = target
         if node["computerOSType"] != 1:
             return
         if os.geteuid() == 0:
@@ -760,10 +761,13 @@ def selftest():
             raise AssertionError("a wrong password opens the set")
         except ValueError:
             pass
-        with open(glob.glob(f"{folder}/standardobjects/*/*")[0], "r+b") as file:
+        damaged = backup_set.children(node)["large"]["dataBlobLocs"][0]["relativePath"]
+        with open(f"{temp}{damaged}", "r+b") as file:
             file.seek(-16, os.SEEK_END)
             file.write(bytes(16))
         assert Checker(backup_set).problems
+        problems = list(BackupSet(folder, options["password"]).restore(node, f"{temp}/rest"))
+        assert len(problems) == 2, problems  # for both names of the file
 
         # What must not matter: a lost configuration; a record of a clock that was ahead.
         os.remove(f"{folder}/backupconfig.json")
