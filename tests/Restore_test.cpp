@@ -127,6 +127,8 @@ TEST_F(RestoreSet, GivesBackWhatWasBackedUpWithoutHardLinks) {
   auto request = this->request({});
   ASSERT_TRUE(request) << request.error().description();
   request->destinationParams["path"] = restored;
+  request->backupRecord.localPath = restored;  // so that the directories that are there get back what they had
+  request->overwriteExistingFiles = true;
   RestoreJob(*std::move(request), {storage_, recordsInUse_}, host_).run();
   EXPECT_EQ(host_.last.errorCount, 0);
   EXPECT_EQ(python(fmt::format("compare {} {}", set_, restored)), "");

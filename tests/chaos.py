@@ -177,7 +177,7 @@ class Chaos(agent.AgentTest):
             self.restore_record(plan, record["relativePath"])
 
     def restore_record(self, plan, path):
-        folder = tempfile.mkdtemp(prefix="restored", dir=self.directory)
+        folder = tempfile.mkdtemp(prefix="restored", dir=self.directory) + "/new"
         activity = self.agent.post(
             "/api/v2/restore", storageLocationId=plan["storageLocationId"], planUUID=plan["planUUID"],
             backupRecordRelativePath=path, selectedRelativePaths=["/"], overwriteExistingFiles=True,
@@ -366,7 +366,7 @@ class Chaos(agent.AgentTest):
                 if node := backup_set.record(path).get("node"):  # earliersets.py checks records of version 5
                     self.assertEqual(self.differences(backup_set, node, folder), [])
         for _, folder, *_ in self.copies:
-            shutil.rmtree(folder)
+            shutil.rmtree(folder, ignore_errors=True)  # a failed restore may have made none
         self.note(f"{len(good)} of {len(self.copies)} copies are good")
         self.copies.clear()
         return len(good)

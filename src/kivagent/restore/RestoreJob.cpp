@@ -257,8 +257,10 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
       // folder, or a directory with the destination's name, is restored into it directly, and a file with that name
       // replaces it.
       const auto& components = selections[i].components;
-      const std::string ownName =
-          components.empty() ? lastPathComponent(request_.backupRecord.localPath.value_or("")) : components.back();
+      std::string oldPath = request_.backupRecord.localPath.value_or("");
+      for (const std::string& component : components) oldPath = stringByAppendingPathComponent(oldPath, component);
+      const std::string ownName = lastPathComponent(oldPath);
+      restore_.isToOldPath = destination_ == oldPath;
       name = lastPathComponent(destination_);
       if (!destinationWasThere_ || (!nodes[i]->isTree() && name == ownName))
         root = stringByDeletingLastPathComponent(destination_);

@@ -24,8 +24,8 @@ using testing::HasSubstr;
 using RestoreJobTest = TestRestore;
 
 TEST_F(RestoreJobTest, RestoresATreeWithAllThatBelongsToIt) {
-  write("../source", "");
-  const std::string source = at("../source");
+  const std::string source = directory_ + "/source";
+  std::ofstream(source).close();
   ASSERT_EQ(::setxattr(source.c_str(), "user.colour", "red", 3, 0), 0);
   const std::string acl = "user::rw-\nuser:12345:r--\ngroup::r--\nmask::r--\nother::---\n";
 
@@ -192,6 +192,48 @@ TEST_F(RestoreJobTest, PutsOneFolderBelowADirectoryThatIsThere) {
   toItself.destinationParams["path"] = at("folder");
   EXPECT_EQ(restore(toItself).errorCount, 0) << log();
   EXPECT_EQ(names("folder"), std::set<std::string>{"file"});
+}
+
+TEST_F(RestoreJobTest, ChangesNoDirectoryThatItMustLeaveAsItIs) {
+  const Node root = directory({{"folder", directory({{"file", file("new")}}, 0750)}}, 0700);
+  constexpr mode_t kShared = 02775;
+  struct Case {
+    std::string localPath;
+    bool overwrites;
+    mode_t destination, folder;  // afterwards
+  };
+  for (const auto& [localPath, overwrites, destinationMode, folderMode] :
+       {Case{"/other", false, kShared, kShared}, Case{"/other", true, kShared, 0750},
+        Case{destination_, false, kShared, kShared}, Case{destination_, true, 0700, 0750}}) {
+    SCOPED_TRACE(fmt::format("{}, {}", localPath, overwrites));
+    std::filesystem::create_directories(at("folder"));
+    for (const std::string& path : {destination_, at("folder")}) ASSERT_EQ(::chmod(path.c_str(), kShared), 0);
+    auto request = this->request(root);
+    request.backupRecord.localPath = localPath;
+    request.overwriteExistingFiles = overwrites;
+    EXPECT_EQ(restore(std::move(request)).errorCount, 0) << log();
+    EXPECT_EQ(FileStatus::ofPath(destination_)->mode, S_IFDIR | destinationMode);
+    EXPECT_EQ(FileStatus::ofPath(at("folder"))->mode, S_IFDIR | folderMode);
+    EXPECT_EQ(read(at("folder/file")), "new");
+  }
+}
+
+TEST_F(RestoreJobTest, FinishesDirectoriesThatAnInterruptedRestoreHasMade) {
+  const Node last = file("last");
+  const Node root = directory({{"folder", directory({{"file", last}}, 0750)}}, 0755);
+  auto careful = request(root);
+  careful.overwriteExistingFiles = false;
+  std::unique_ptr<RestoreJob> stopped = job(careful);
+  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path == *last.dataBlobLocs[0].relativePath) stopped->requestStop("enough");
+    return {};
+  };
+  stopped->run();
+  EXPECT_EQ(names(), std::set<std::string>{"folder"});
+  beforeRead_ = {};
+  EXPECT_EQ(restore(careful).errorCount, 0) << log();
+  EXPECT_EQ(FileStatus::ofPath(destination_)->mode, S_IFDIR | 0755);
+  EXPECT_EQ(FileStatus::ofPath(at("folder"))->mode, S_IFDIR | 0750);
 }
 
 TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {

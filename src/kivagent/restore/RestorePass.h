@@ -61,6 +61,7 @@ struct Restore {
   const Date agentStart;            // temporary files from before were left by killed restores
   RestoreSource* source = nullptr;  // set before the first pass, like the archive
   ArchiveRetriever* archive = nullptr;
+  bool isToOldPath = false;  // whether a directory is restored to the path that it was backed up from
 
   // Messages show the share's path as the user gave it, not where the agent has mounted it. Both empty: no share.
   std::string mountedPath = {}, givenPath = {};

@@ -20,6 +20,10 @@
 
 namespace kiv {
 
+// A directory that a restore makes has this mode until its own metadata are set. So the next restore can tell what an
+// interrupted one has left from what people have made: where only the owner may enter, the sticky bit has no effect.
+constexpr mode_t kUnfinished = S_ISVTX | 0700;
+
 static bool isFileName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
 }
@@ -113,14 +117,19 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
 Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
   const char* const name = parent_->nameOfChild(index_).c_str();
   const int parent = parent_->descriptor();
-  wasThere_ = ::mkdirat(parent, name, 0700) != 0;
+  wasThere_ = ::mkdirat(parent, name, kUnfinished) != 0;
   if (wasThere_ && errno != EEXIST) return fail(posixError(errno, "failed to create directory"));
   descriptor_ = Descriptor(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (!descriptor_) return fail(posixError(errno, "failed to open directory"));
 
   if (wasThere_) {
-    worker.pass.restore.willWriteIn(descriptor());
-    TemporaryName::removeOld(descriptor(), worker.pass.restore.agentStart);
+    Restore& restore = worker.pass.restore;
+    const bool isFinished = (TRY(FileStatus::ofDescriptor(descriptor())).mode & (S_ISVTX | 0777)) != kUnfinished;
+    // A whole folder may be restored into any directory. /tmp, for example, must not get the folder's owner and mode.
+    const bool isItsOwn = name != std::string_view(".") || restore.isToOldPath;
+    keepsMetadata_ = isFinished && !(restore.overwriteExistingFiles && isItsOwn);
+    restore.willWriteIn(descriptor());
+    TemporaryName::removeOld(descriptor(), restore.agentStart);
     handsOnACL_ = ::fgetxattr(descriptor(), FileACL::kInherited, nullptr, 0) > 0;
   } else {
     const Owner& owner = worker.pass.restore.requestor;
@@ -172,10 +181,11 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     // A directory that a stop left incomplete must not look finished.
     if (worker.pass.stopRequested()) return;
     const Node& node = directory->node();
+    // False if a version-5 directory's own tree, which describes it, can't be read.
     const bool isDescribed = node.computerOSType != Node::kMacOS || node.mac_st_mode != 0;
     if (worker.pass.requestsArchivedObjects) {
       worker.requestArchivedObjects(node);
-    } else if (isDescribed) {  // false if a version-5 directory's own tree, which describes it, can't be read
+    } else if (isDescribed && !directory->keepsMetadata_) {
       const std::string path = directory->path();
       const RestoredItem item{node, directory->descriptor(), path, directory->wasThere_};
       worker.applyMetadata(item);

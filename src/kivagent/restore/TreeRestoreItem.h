@@ -55,6 +55,7 @@ class TreeRestoreItem final {
   const std::string path_;                   // empty if there is a parent: the paths of deep trees add up
   Descriptor descriptor_;
   bool wasThere_ = true;
+  bool keepsMetadata_ = false;  // of a directory that was there and must not be changed
   bool handsOnACL_ = false;
   std::optional<Tree> tree_;
   std::map<size_t, std::string> names_;  // by index, of children that are not named as in the backup
