@@ -223,6 +223,7 @@ Result<Descriptor> openDirectory(const std::string& path, std::optional<Owner> o
     if (isForMountPoints(parent)) return mustBeMounted(path);
     const Descriptor above = TRY(openDirectory(parent, owner));
     const bool isNew = ::mkdirat(above.get(), name.c_str(), 0777) == 0;
+    if (!isNew && errno != EEXIST) return fail(posixError(errno, "failed to make directory " + path));
     directory = Descriptor(::openat(above.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (directory && isNew && ::fchown(directory.get(), owner->uid, owner->gid) != 0)
       LOG_ERROR("chown({}) error {}: {}", path, errno, ::strerrordesc_np(errno));

@@ -279,6 +279,8 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
     for (const std::string& component : components) {  // no link is followed here
       path = slashed(path) + component;
       const bool isNew = makesDirectories && ::mkdirat(directory.get(), component.c_str(), 0755) == 0;
+      if (makesDirectories && !isNew && errno != EEXIST)
+        return fail(posixError(errno, "failed to make directory " + path));
       directory =
           Descriptor(::openat(directory.get(), component.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
       if (makesDirectories && !directory) return fail(posixError(errno, "failed to open directory " + path));

@@ -542,6 +542,18 @@ TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
   EXPECT_EQ(read(at("a/y")) + read(at("b")), "yb");
 }
 
+TEST_F(RestoreJobTest, SaysWhyItCannotMakeItsDestination) {
+  const Node root = directory({{"a", directory({{"x", file("x")}})}, {"b", file("b")}});
+  auto below = request(root);
+  below.destinationParams["path"] = "/sys/new/folder";  // where nobody can make a directory
+  auto original = request(root, {"/a/x", "/b"});
+  original.destinationParams = {{"path", "/sys"}, {"restoreOption", "original"}};
+  for (const auto& [request, directory] : {std::pair(below, "/sys/new"), std::pair(original, "/sys/a")}) {
+    EXPECT_EQ(restore(request).errorCount, 1);
+    EXPECT_THAT(log(), HasSubstr(fmt::format("failed to make directory {}: ", directory)));
+  }
+}
+
 TEST_F(RestoreJobTest, DoesWithoutTheConfigurationOfTheSet) {
   const Node root = directory({{"file", file("new")}});
   files_["/SET/backupconfig.json"].resize(10);
