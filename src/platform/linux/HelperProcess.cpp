@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <climits>
 #include <csignal>
+#include <mutex>
 #include <thread>
 
 #include "core/base/KivAgentConstants.h"
@@ -25,6 +26,16 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
+// Helpers that were killed, but wait for a file system that no longer answers. Each takes up room until it is waited
+// for once more after its end.
+std::mutex hangingMutex;  // guards hanging
+std::vector<pid_t> hanging;
+
+void forgetEndedHelpers() {
+  const std::lock_guard lock(hangingMutex);
+  std::erase_if(hanging, [](pid_t pid) { return ::waitpid(pid, nullptr, WNOHANG) != 0; });
+}
+
 std::string homeOf(uid_t uid) {
   passwd entry;
   std::vector<char> texts;
@@ -38,6 +49,7 @@ std::string HelperProcess::standardPath(std::string_view name) {
 }
 
 Result<std::unique_ptr<HelperProcess>> HelperProcess::start(const std::string& path, uid_t uid) {
+  forgetEndedHelpers();
   Pipe in, out;
   if (!in.open() || !out.open()) return fail(posixError(errno, "failed to launch " + path));
   Launch launch{.path = path};
@@ -102,8 +114,10 @@ std::optional<int> HelperProcess::waitForEnd(milliseconds longest) {
 HelperProcess::~HelperProcess() {
   if (hasEnded_) return;
   ::kill(pid_, SIGKILL);
-  // A process that waits for a file system that no longer answers can't be ended before that does.
-  if (!waitForEnd(std::chrono::seconds(1))) LOG_WARN("process {} doesn't end", pid_);
+  if (waitForEnd(std::chrono::seconds(1))) return;
+  LOG_WARN("process {} doesn't end", pid_);
+  const std::lock_guard lock(hangingMutex);
+  hanging.push_back(pid_);
 }
 
 }  // namespace kiv
