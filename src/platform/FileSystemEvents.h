@@ -14,7 +14,7 @@ struct FileSystemChanges {
   std::vector<std::string> directories;  // something directly in them changed
   std::vector<std::string> subtrees;     // anything at or below them may have changed
   // Directories that were moved or renamed to this path; they are among the subtrees, too. For one on a disk that has
-  // gone, the disk's mount point.
+  // gone, the disk's mount point, and "/" when events were lost.
   std::vector<std::string> moved = {};
 };
 

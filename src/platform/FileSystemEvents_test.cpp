@@ -94,6 +94,11 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   EXPECT_THAT(seen.moved, Contains(changed + "/moved"));
   EXPECT_THAT(seen.directories, Contains(other));
   EXPECT_THAT(seen.subtrees, Contains(changed + "/moved"));
+
+  // The whole disk counts as changed after the first of these, but a run must still hear of the second.
+  ASSERT_EQ(::truncate(linked.c_str(), 2), 0);
+  fs::rename(changed + "/moved", other + "/moved");
+  EXPECT_THAT(events_->read().moved, Contains(other + "/moved"));
 }
 
 TEST_F(FileSystemEventsTest, FindsAFileThatWasChangedThroughALostLink) {

@@ -187,6 +187,7 @@ class FanotifyEvents final : public FileSystemEvents {
       if (length < 0) {
         LOG_ERROR("{}", posixError(errno, "error reading file system events; every directory counts as changed"));
         changes.subtrees.emplace_back("/");
+        changes.moved.emplace_back("/");
         return;
       }
       for (const char* next = buffer; next < buffer + length;) {
@@ -195,6 +196,7 @@ class FanotifyEvents final : public FileSystemEvents {
         if ((event.mask & FAN_Q_OVERFLOW) || event.event_len == sizeof event) {
           LOG_INFO("file system events were lost; every directory counts as changed");
           changes.subtrees.emplace_back("/");
+          changes.moved.emplace_back("/");
         } else {
           add(event, next, lookup, changes);
         }
@@ -206,6 +208,7 @@ class FanotifyEvents final : public FileSystemEvents {
 
   // An event names the directory and the item in it, and has the item's own handle. Either may be missing.
   void add(const fanotify_event_metadata& event, const char* bytes, Lookup& lookup, FileSystemChanges& changes) {
+    const bool isMovedDirectory = (event.mask & FAN_ONDIR) && (event.mask & FAN_MOVED_TO);
     std::string place;
     bool isNamed = false;
     for (const char* next = bytes + sizeof event; next < bytes + event.event_len;) {
@@ -213,7 +216,7 @@ class FanotifyEvents final : public FileSystemEvents {
       const auto& handle = *reinterpret_cast<const file_handle*>(info.handle);
       FileSystemId id;
       std::memcpy(&id, &info.fsid, sizeof id);
-      if (lookup.whollyChanged.contains(id)) return;
+      if (lookup.whollyChanged.contains(id) && !isMovedDirectory) return;
       if (info.hdr.info_type == FAN_EVENT_INFO_TYPE_DFID_NAME) {
         isNamed = true;
         const char* const name = reinterpret_cast<const char*>(handle.f_handle) + handle.handle_bytes;
@@ -221,7 +224,7 @@ class FanotifyEvents final : public FileSystemEvents {
         // Another directory may have had this name before, and this one may have changed at its former place.
         if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
           changes.subtrees.push_back(place);
-        if ((event.mask & FAN_ONDIR) && (event.mask & FAN_MOVED_TO)) {
+        if (isMovedDirectory) {
           if (!place.empty())
             changes.moved.push_back(place);
           else if (const auto gone = gone_.find(id); gone != gone_.end() && !watched_.contains(id))
