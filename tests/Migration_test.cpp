@@ -328,6 +328,30 @@ TEST_F(Migration, GivesEachVolumeOfASnapshotARecord) {
   expectCleanRun();
   EXPECT_EQ(runs_.records(), before);
   EXPECT_EQ(countOfUnreadableRecords(), 0u);
+
+  // A backup of its folder leaves the incomplete record alone if it can't be read for a moment, or in the whole run.
+  runs_.plan.backupFolderPlansByUUID = {
+      {second.backupFolderUUID,
+       {.backupFolderUUID = second.backupFolderUUID, .blobStorageClass = "STANDARD", .localPath = runs_.source()}}};
+  expectCleanRun();
+  const auto latest = runs_.records();
+  const auto open = runs_.registry.provider("folder")->open;
+  for (const int failures : {1, 100}) {
+    fs::remove_all(cacheDir() + "/files");
+    int failed = 0;
+    runs_.registry.add("folder", [&](ItemFSRequest& request) {
+      auto opened = open(request);
+      if (opened)
+        opened->itemFS = std::make_unique<RefusingItemFS>(std::move(opened->itemFS), [&](const std::string& path) {
+          const bool fails = path.ends_with(second.relativePath()) && failed < failures && ++failed;
+          return fails ? Result<>(fail(posixError(EIO, path))) : Result<>();
+        });
+      return opened;
+    });
+    expectCleanRun();
+    EXPECT_GT(failed, 0);
+    EXPECT_EQ(runs_.records(), latest);
+  }
 }
 
 // --- Damage ---

@@ -80,9 +80,13 @@ Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folde
 Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder) {
   const auto paths =
       TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), true));
+  const BackupRecordReader& reader = *prepared.backupRecordReader;
   for (const std::string& path : paths) {
-    // A record that can't be read is deleted, too, or it would be in the way of every run.
-    const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control);
+    auto record = reader.backupRecordWithRelativePath(path, false, &run.control);
+    // A record that can't be read now may be of an earlier version, so it stays until a run can read it. A damaged one
+    // is deleted, or it would be in the way of every run.
+    if (!record && !reader.isDamaged(path, &run.control)) continue;
+    if (!record) record = reader.backupRecordWithRelativePath(path, false, &run.control);  // the error may have passed
     if (record && isOfEarlierVersion(*record)) continue;
     if (record && isLocked(*record))
       LOG_INFO("not deleting in-progress backup record {}: it is locked", path);
