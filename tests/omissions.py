@@ -425,7 +425,7 @@ class Volumes(MountingTest):
         self.assertRegex(self.log(self.activities(plan)[0]), f"No old backups have been thinned since .* because of {failing}/")
 
 
-class Schedules(MovedClockTest):
+class Schedules(MovedClockTest, MountingTest):
     def set_clock(self, date):
         """The date is in seconds since 1970."""
         now = time.time_ns()
@@ -467,6 +467,43 @@ class Schedules(MovedClockTest):
         self.look_at_the_schedules()
         time.sleep(1)
         self.assertEqual(len(self.activities(plan)), 3)
+
+    @unittest.skipUnless(MAY_MOUNT, "no right to mount")
+    def test_a_disk_that_is_pulled_out_in_the_middle(self):
+        """A weekly backup is tried each hour until it is done, and one e-mail a day tells of the errors."""
+        drive = self.directory / "drive"
+        midnight = (time.time() // 86400 + 1) * 86400
+        self.set_clock(midnight + 12 * 3600 - 60)
+        self.mount("bindfs", self.store, drive)
+        time.sleep(1.5)  # for the agent to hear of it
+        self.location = self.agent.post("/api/v1/addFolderStorageLocation", path=str(drive), name="Drive")["id"]
+        day = time.strftime("%a", time.gmtime(midnight))
+        plan = self.add_plan(schedule={"type": "Weekly", "dayOfWeek": day, "timeOfDay": "12:00"}, threadCount=1, cpuUsage=5,
+                             emailReportJSON={"when": "errors", "type": "smtp", "hostname": "127.0.0.1"})
+        self.make_files(1500)
+        os.close(os.open(os.fsencode(self.source) + b"/\xff", os.O_CREAT))  # an error of each run
+
+        def start_at(hour):
+            self.end()
+            self.set_clock(midnight + hour * 3600)
+            self.start()
+
+        for number, (hour, mails) in enumerate([(12.01, 1), (14, 0), (27, 1)], 1):
+            start_at(hour)
+            wait_for(lambda: len(self.activities(plan)) == number and self.activities(plan)[0]["countOfFiles"] > 0, "a try")
+            self.unmount(drive)
+            ended = self.wait_for_end(self.activities(plan)[0]["uuid"])
+            self.assertTrue(ended["aborted"])
+            self.assertEqual(self.log(ended).count("send email"), mails, self.log(ended))
+            next_time = self.agent.post("/api/v1/nextBackupTimeForBackupPlan", **plan)["nextBackupTime"]
+            self.assertAlmostEqual(next_time, ended["createdTime"] + 3600, delta=2)
+            self.mount("bindfs", self.store, drive)
+
+        self.agent.put("/api/v1/backups", **plan | {"cpuUsage": 100})
+        for hour in 29, 31:
+            start_at(hour)
+            wait_for(lambda: len(self.activities(plan)) == 4, "the last try")
+            self.assertFalse(self.wait_for_end(self.activities(plan)[0]["uuid"]).get("aborted"))
 
     def tries(self):
         return sorted((self.directory / "root").rglob("logs/backup/backup-*"))

@@ -48,7 +48,7 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
       const auto worked = withinMemory([&] { workers[i]->run(stop.get_token()); });
       if (worked) return;
       pass.run.errors.errorOccurred(worked.error());
-      pass.run.control.giveUp(worked.error().description());
+      pass.run.control.giveUp(worked.error().description(), true);
     });
     if (!thread.joinable()) break;
     threads.push_back(std::move(thread));

@@ -192,7 +192,7 @@ void BackupRunner::runPlan() {
     const std::lock_guard lock(mutex_);
     finishedDate_ = endDate;
   }
-  saveSessionEnd(run_, endDate, hadErrors);
+  saveSessionEnd(run_, endDate);
   if (const uint64_t count = run_.progress.datalessFilesSkipped)
     run_.log.writeLine(
         fmt::format("Skipped {} dataless (cloud-only) file{} because the backup plan's dataless-files behavior is set "
@@ -200,7 +200,8 @@ void BackupRunner::runPlan() {
                     localText(static_cast<double>(count)), plural(count)));
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
-  if (isHeardOf_) sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
+  if (isHeardOf_ && !(run_.request.isReported && run_.control.isBrokenOff()))
+    sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
   if (!prepared_) prepared_ = std::make_unique<PreparedRun>();
   saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
@@ -282,7 +283,7 @@ bool BackupRunner::storageLocationIsReachable() {
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);
     if (!isRefused && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
-    run_.control.giveUp(error.description());
+    run_.control.giveUp(error.description(), isRefused);
     if (isRefused)
       run_.errors.errorOccurred(error);
     else

@@ -63,6 +63,7 @@ struct RunRequest {
   Mode mode = kBackup;
   bool isRestart = false;       // everything counts as changed
   bool isRetry = false;         // the last run's storage location was away; nobody hears of this run until it is back
+  bool isReported = false;      // errors broke off an earlier try today, and one e-mail a day tells enough
   double cpuUsageFactor = 0.9;  // the agent's setting
   std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60);
 

@@ -15,11 +15,14 @@ void RunControl::stop(const std::string& reason, bool isFinal) {
   stop_.request_stop();
 }
 
-void RunControl::giveUp(const std::string& reason) {
+void RunControl::giveUp(const std::string& reason, bool isLasting) {
   LOG_INFO("can't go on; reason={}", reason);
   {
     const std::lock_guard lock(mutex_);
-    if (!stopReason_) stopReason_ = reason;
+    if (!stopReason_) {
+      stopReason_ = reason;
+      hasFailed_ = isLasting;
+    }
   }
   stop_.request_stop();
 }

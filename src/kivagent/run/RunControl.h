@@ -26,14 +26,16 @@ class RunControl final : public OpDelegate {
   // A later reason replaces an earlier one, but not that of a final stop, which no restart undoes.
   void stop(const std::string& reason, bool isFinal = false);
   void restart();  // the run stops, and is to be started again
-  // Stops the run because something keeps it from going on. A run that is stopped already keeps its reason, by which
+  // Stops the run because something keeps it from going on: a disk, the network or the storage location is away, or
+  // there is a lasting error, which a new try would meet, too. A run that is stopped already keeps its reason, by which
   // the next agent knows, for instance, that only the end of the last one has stopped the run.
-  void giveUp(const std::string& reason);
+  void giveUp(const std::string& reason, bool isLasting = false);
   bool stopRequested() const { return stop_.stop_requested(); }
   std::stop_token stopToken() const { return stop_.get_token(); }
   std::optional<std::string> stopReason() const;
   bool restartRequested() const { return restartRequested_ && !isFinal_; }
-  bool isStoppedForGood() const { return isFinal_; }
+  // True if the run was stopped before its end, and neither by the user nor by a lasting error: a new try may succeed.
+  bool isBrokenOff() const { return stopRequested() && !isFinal_ && !hasFailed_; }
 
   void setPauseReason(std::optional<std::string> reason);  // absent: not paused
   bool isPaused() const { return isPaused_; }
@@ -49,7 +51,7 @@ class RunControl final : public OpDelegate {
  private:
   std::function<Result<>()> check_;
   std::stop_source stop_;
-  std::atomic<bool> restartRequested_ = false, isFinal_ = false, isPaused_ = false;
+  std::atomic<bool> restartRequested_ = false, isFinal_ = false, hasFailed_ = false, isPaused_ = false;
   mutable std::mutex mutex_;  // guards the reasons
   mutable std::condition_variable_any resumed_;
   std::optional<std::string> stopReason_, pauseReason_;

@@ -61,7 +61,8 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   if (treatment.removedFromSubscription)
     run_.environment.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
-  if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason);
+  const bool isAway = error.code() == code::kNotMounted || error.code() == code::kConnectionLost;
+  if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason, !isAway);
 
   switch (treatment.kind) {
     case ErrorTreatment::drop:

@@ -47,9 +47,8 @@ void saveValidation(Run& run) {
   change(run, [&](PlanLasts& lasts) { lasts.lastBackUpAndValidateSessionStartDate = run.startDate; });
 }
 
-void saveSessionEnd(Run& run, Date date, bool hadErrors) {
-  const bool isBrokenOff = run.control.stopRequested() && !run.control.isStoppedForGood() && !hadErrors;
-  if (!run.request.backsUp() || isBrokenOff) return;
+void saveSessionEnd(Run& run, Date date) {
+  if (!run.request.backsUp() || run.control.isBrokenOff()) return;
   change(run, [&](PlanLasts& lasts) {
     lasts.lastSessionEndDate = date;
     lasts.killedSessions.reset();

@@ -6,10 +6,10 @@
 namespace kiv {
 
 // A session is a run that backs up. Once its end is saved, the scheduled backup counts as done, also after errors or
-// when the user has stopped the run. No end is saved if the run was stopped because its storage location, a disk or the
-// network was away: the backup is still due.
+// when the user has stopped the run. No end is saved if the run was broken off, for instance because its storage
+// location, a disk or the network was away: the backup is still due.
 void saveSessionStart(Run& run, Date date);
-void saveSessionEnd(Run& run, Date date, bool hadErrors);
+void saveSessionEnd(Run& run, Date date);
 
 // Once a month, a session that has reached its storage location also validates what is stored, where that costs nothing
 // but time. A validation that was broken off is due again, but only after a session that came to its end: one that

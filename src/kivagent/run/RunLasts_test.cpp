@@ -53,7 +53,7 @@ TEST_F(RunLasts, ValidateOnceAMonthWhereThatIsCheap) {
     chooseValidation(run, now_);
     EXPECT_EQ(run.validates(), validates);
     EXPECT_EQ(lasts().lastSessionStartDate, now_);
-    saveSessionEnd(run, now_, false);
+    saveSessionEnd(run, now_);
   }
 }
 
@@ -70,31 +70,43 @@ TEST_F(RunLasts, ABrokenOffValidationIsDueAgainAfterABackup) {
     chooseValidation(run, date);
     EXPECT_EQ(run.validates(), validates);
     if (end == kComplete && run.validates()) saveValidation(run);
-    if (end == kComplete) saveSessionEnd(run, date, false);
+    if (end == kComplete) saveSessionEnd(run, date);
     date += seconds(10);
   }
 }
 
 TEST_F(RunLasts, EndTheSessionThatWasDue) {
-  enum Stop { kNone, kByUser, kByAbsence };
+  const auto noStop = [](kiv::Run&) {};
+  const auto byUser = [](kiv::Run& run) { run.control.stop("reason", true); };
+  const auto byError = [](int64_t code) {
+    return [code](kiv::Run& run) { run.errors.errorOccurred(Error("Test", code, "text")); };
+  };
   const struct {
+    std::string stop;
+    std::function<void(kiv::Run&)> doStop;
     RunRequest::Mode mode;
-    Stop stop;
-    bool hadErrors, isOver;
-  } cases[] = {{RunRequest::kBackup, kNone, false, true},       {RunRequest::kBackup, kNone, true, true},
-               {RunRequest::kBackup, kByUser, false, true},     {RunRequest::kBackup, kByAbsence, false, false},
-               {RunRequest::kBackup, kByAbsence, true, true},   {RunRequest::kValidate, kNone, false, true},
-               {RunRequest::kCleanupOnly, kNone, false, false}, {RunRequest::kRetentionOnly, kNone, false, false}};
-  for (const auto& [mode, stop, hadErrors, isOver] : cases) {
-    SCOPED_TRACE(fmt::format("mode {}, stop {}, errors {}", int(mode), int(stop), hadErrors));
-    request.mode = mode;
-    kiv::Run run(request, this->run().environment);
-    ASSERT_TRUE(
-        lastsStore.change(run.planDbId(), [&](PlanLasts& lasts) { lasts.lastSessionEndDate = now_ - days(1); }));
-    if (stop != kNone) run.control.stop("reason", stop == kByUser);
-    saveSessionEnd(run, now_, hadErrors);
-    EXPECT_EQ(lasts().lastSessionEndDate, isOver ? now_ : now_ - days(1));
-  }
+    bool isOver;
+  } cases[] = {{"none", noStop, RunRequest::kBackup, true},
+               {"none", noStop, RunRequest::kValidate, true},
+               {"none", noStop, RunRequest::kCleanupOnly, false},
+               {"none", noStop, RunRequest::kRetentionOnly, false},
+               {"user", byUser, RunRequest::kBackup, true},
+               {"end of the agent", [](kiv::Run& run) { run.control.stop("reason"); }, RunRequest::kBackup, false},
+               {"lasting error", byError(code::kInternalError), RunRequest::kBackup, true},
+               {"disk pulled out", byError(code::kNotMounted), RunRequest::kBackup, false},
+               {"share gone", byError(code::kConnectionLost), RunRequest::kBackup, false}};
+  for (const auto& [stop, doStop, mode, isOver] : cases)
+    for (const bool hadErrors : {false, true}) {
+      SCOPED_TRACE(fmt::format("mode {}, stop: {}, errors {}", int(mode), stop, hadErrors));
+      request.mode = mode;
+      kiv::Run run(request, this->run().environment);
+      ASSERT_TRUE(
+          lastsStore.change(run.planDbId(), [&](PlanLasts& lasts) { lasts.lastSessionEndDate = now_ - days(1); }));
+      if (hadErrors) run.errors.errorOccurred(Error("Test", 1, "an unreadable file"));
+      doStop(run);
+      saveSessionEnd(run, now_);
+      EXPECT_EQ(lasts().lastSessionEndDate, isOver ? now_ : now_ - days(1));
+    }
 }
 
 TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {

@@ -7,6 +7,7 @@
 #include "core/base/ZoLog.h"
 #include "kivagent/server/KivServer.h"
 #include "model/BackupPlanSchedule.h"
+#include "model/Calendar.h"
 #include "storage/local/FolderLocations.h"
 
 namespace kiv {
@@ -129,6 +130,7 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
                  .mode = mode,
                  .isRestart = isRestart,
                  .isRetry = isRetry,
+                 .isReported = isRetry && wasBrokenOffToday(plan),
                  .cpuUsageFactor = config ? config->cpuUsageFactor : KivAgentConfig().cpuUsageFactor},
       RunEnvironment{.storage = server_.storage,
                      .volumes = server_.volumes,
@@ -149,6 +151,18 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
   const std::lock_guard lock(mutex_);
   runs_.push_back(std::move(running));
   return {};
+}
+
+// Whether errors broke off the plan's last run that clients have heard of, and it began today.
+bool Agent::wasBrokenOffToday(const BackupPlan& plan) const {
+  using namespace std::chrono;
+  const auto day = [](Date date) { return floor<days>(Calendar::localTime(floor<seconds>(date))); };
+  const auto latest = server_.activities.latestBackupActivities();
+  if (!latest) LOG_ERROR("failed to read the last activity of plan {}: {}", plan.planUUID, latest.error());
+  return std::ranges::any_of(latest.value_or(std::vector<Activity>()), [&](const Activity& activity) {
+    return activity.backupPlanDbId == plan.planDbId && activity.aborted && activity.errorCount > 0 &&
+           activity.createdDate && day(*activity.createdDate) == day(now());
+  });
 }
 
 void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {
