@@ -156,6 +156,9 @@ class Tests(agent.AgentTest):
         uuid, dates = self.make_set("kiv5", "--backups", 60)
         plan = self.adopt(uuid)
         self.start_backup(plan)
+        conversion = next((self.directory / "root").rglob("cache.noindex")) / "kiv5import/kiv5importKILLED.db"
+        conversion.parent.mkdir(exist_ok=True)
+        conversion.write_text("what a kill in the middle of a conversion leaves")
         chance = random.Random(2)
         for _ in range(20):
             time.sleep(chance.uniform(0, 0.5))
@@ -167,6 +170,7 @@ class Tests(agent.AgentTest):
         self.back_up(plan)
         self.assertEqual(sorted(self.records(uuid))[: len(dates)], sorted(dates))
         self.check_restores(uuid)
+        self.assertFalse(conversion.exists())
 
     # --- Back to version 5 ---
 

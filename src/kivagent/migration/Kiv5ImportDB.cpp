@@ -10,6 +10,10 @@
 
 namespace kiv {
 
+static std::string directory() {
+  return KivAgentConstants::shared().applicationSupportDir + "/cache.noindex/kiv5import";
+}
+
 static Result<> removeFiles(const std::string& path) {
   for (const char* ending : {"", "-wal", "-shm"}) {
     std::error_code error;
@@ -20,8 +24,7 @@ static Result<> removeFiles(const std::string& path) {
 }
 
 Result<std::unique_ptr<Kiv5ImportDB>> Kiv5ImportDB::open(const std::string& activityUUID) {
-  const std::string path = fmt::format("{}/cache.noindex/kiv5import/kiv5import{}.db",
-                                       KivAgentConstants::shared().applicationSupportDir, activityUUID);
+  const std::string path = fmt::format("{}/kiv5import{}.db", directory(), activityUUID);
   TRY(ensureParentPathExists(path));
   TRY(removeFiles(path));
   auto database = TRY(Database::open(path));
@@ -33,6 +36,12 @@ Result<std::unique_ptr<Kiv5ImportDB>> Kiv5ImportDB::open(const std::string& acti
     return {};
   }));
   return opened;
+}
+
+void Kiv5ImportDB::deleteEarlierFiles() {
+  std::error_code error;
+  std::filesystem::remove_all(directory(), error);
+  if (error) LOG_WARN("failed to delete {}: {}", directory(), error.message());
 }
 
 Kiv5ImportDB::~Kiv5ImportDB() {

@@ -19,6 +19,8 @@ class Kiv5ImportDB final {
   static constexpr std::string_view errorDomain = "Kiv5ImportDBErrorDomain";
 
   static Result<std::unique_ptr<Kiv5ImportDB>> open(const std::string& activityUUID);
+  // Deletes the files that killed agents have left. Call before the first job.
+  static void deleteEarlierFiles();
   ~Kiv5ImportDB();
 
   Result<std::optional<Node>> nodeForKiv5TreeBlobKey(const BlobKey& key);

@@ -9,6 +9,7 @@
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
 #include "kivagent/archive/AWSArchiveRetriever.h"
+#include "kivagent/migration/Kiv5ImportDB.h"
 #include "kivagent/server/Administrators.h"
 #include "kivagent/server/OnlineService.h"
 #include "kivagent/server/PlanReports.h"
@@ -119,6 +120,7 @@ void KivServer::prepareDirectories() {
     for (const std::string& logs : {constants.agentLogsDir, directory + "/logs"})
       if (const auto made = ensureDirectoryExists(logs); made) restrictLogsDirToAdmins(logs);
   AWSArchiveRetriever::discardEarlierOutputs();
+  Kiv5ImportDB::deleteEarlierFiles();
   if (const auto marked = markAsCache(directory + "/cache.noindex"); !marked)
     LOG_WARN("failed to exclude cache.noindex directory from backups: {}", marked.error());
 }
