@@ -225,6 +225,29 @@ class AbsentPacks(MovedClockTest):
                 self.run_plan(plan, mode)
                 self.assertEqual((self.restored(plan, record) / "file").read_bytes(), b"1")
 
+    def test_files_whose_data_are_lost_are_stored_again(self):
+        folders = {str(uuid.uuid4()).upper(): self.source / name for name in "ab"}
+        plan = self.agent.put("/api/v1/backups", **self.add_plan() | {
+            "backupFolderPlansByUUID": {key: {"localPath": str(folder)} for key, folder in folders.items()}})
+        for day, (owner, finder, runs) in enumerate((("a", "a", 1), ("a", "b", 2), ("b", "a", 2)), 1):
+            with self.subTest(f"{owner} {finder}"):
+                content = os.urandom(1000)
+                for name in "ab":
+                    self.write(f"{name}/directory/{day}", content if name == owner else None)
+                self.move_clock(days=day)  # young files would be read again anyway
+                self.assertEqual(self.run_plan(plan), [])
+                with self.away([path for path in self.files(plan, "blobpacks/*/*") if content in path.read_bytes()]):
+                    # The run finds the loss when it looks for this content. It may have read the other folder by then.
+                    self.write(f"{finder}/copy", content)
+                    for _ in range(runs):
+                        self.assertEqual(self.run_plan(plan), [])
+                    for key, folder in folders.items():
+                        newest = max(record for record in self.records(plan) if key in record)
+                        self.assert_same_tree(folder, self.restored(plan, newest))
+                records = self.records(plan)
+                self.assertEqual(self.run_plan(plan), [])
+                self.assertEqual(self.records(plan), records)
+
     def test_trees_of_version_5(self):
         self.write("old/file", os.urandom(100_000))
         made = earliersets.call("kiv5", self.store, self.source, "--password", "p")

@@ -240,6 +240,10 @@ class BackupSetDB final {
   Result<> setUncommittedInvalid();
   // Makes invalid all that lies in a pack that is damaged or gone from storage. Records that need it aren't whole.
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
+  // The packs of file data that were found to be gone.
+  Result<std::vector<std::string>> relativePathsOfLostBlobPacks();
+  // Records that need the pack may be whole again. Its objects stay invalid.
+  Result<> lostPackFileIsBack(const std::string& relativePath);
 
  private:
   struct File;

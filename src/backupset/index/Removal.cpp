@@ -287,6 +287,22 @@ Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& r
   });
 }
 
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfLostBlobPacks() {
+  return inDatabase([](Connection& db) {
+    return paths(db.query("SELECT rd.path, pf.filename FROM pack_files pf, relative_dirs rd WHERE pf.is_deleted = 1 "
+                          "AND rd.id = pf.relative_dir_id "
+                          "AND EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id)"));
+  });
+}
+
+Result<> BackupSetDB::lostPackFileIsBack(const std::string& relativePath) {
+  return inTransaction([&](Connection& db) -> Result<> {
+    const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));
+    TRY(db.execute("UPDATE pack_files SET is_deleted = 0 WHERE id = ?", packFileDbId));
+    return {};
+  });
+}
+
 Result<UnknownUnpackedBlobs> countOfUnpackedBlobsWithNullColumnsWithTotalSize(Connection& db) {
   auto row = TRY(db.query("SELECT COUNT(*), SUM(length) FROM unpacked_blobs "
                           "WHERE stretch_encryption_key IS NULL OR compression_type IS NULL"));

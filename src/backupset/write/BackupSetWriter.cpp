@@ -4,6 +4,7 @@
 
 #include "backupset/format/BackupConfig.h"
 #include "backupset/read/CachedFile.h"
+#include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Encoding.h"
@@ -141,6 +142,30 @@ Result<bool> BackupSetWriter::isStored(const std::string& relativePath, OpDelega
   return true;
 }
 
+void BackupSetWriter::addLostPack(const std::string& relativePath) {
+  const std::lock_guard lock(mutex_);
+  lostPacks_.insert(relativePath);
+  countOfLostPacks_ = lostPacks_.size();
+}
+
+Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
+  return inParallel(TRY(index_.relativePathsOfLostBlobPacks()), [&](const std::string& pack) -> Result<> {
+    if (TRY(isStored(pack, opDelegate))) return index_.lostPackFileIsBack(pack);
+    addLostPack(pack);
+    return {};
+  });
+}
+
+bool BackupSetWriter::hasLostData(const Node& node) {
+  if (countOfLostPacks_ == 0) return false;
+  const std::lock_guard lock(mutex_);
+  const auto isLost = [&](const BlobLoc& blobLoc) {
+    return blobLoc.isPacked && lostPacks_.contains(*blobLoc.relativePath);
+  };
+  return std::ranges::any_of(node.dataBlobLocs, isLost) || std::ranges::any_of(node.xattrsBlobLocs, isLost) ||
+         (node.aclBlobLoc && isLost(*node.aclBlobLoc));
+}
+
 // A check that was stopped, or for which the storage location couldn't be reached, says nothing about the object.
 static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
@@ -165,6 +190,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     if (!packed->packFileIsCommitted) return packed->blobLoc;
     if (!TRY(isStored(*packed->blobLoc.relativePath, opDelegate))) {
       TRY(index_.setInvalidForPackFileWithRelativePath(*packed->blobLoc.relativePath));
+      addLostPack(*packed->blobLoc.relativePath);
       continue;  // there may be another copy
     }
     if (!validate_ || TRY(isGood(packed->blobLoc, {}))) return packed->blobLoc;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -49,6 +50,13 @@ class BackupSetWriter final {
   // day, and clean-up may have removed the file since. Asks once for each file.
   Result<bool> isStored(const std::string& relativePath, OpDelegate* opDelegate);
 
+  // Packs of file data may be gone from the storage location. Earlier jobs have found some of them to be gone; this
+  // call looks which ones still are. To be made before any other.
+  Result<> findLostPacks(OpDelegate* opDelegate);
+  size_t countOfLostPacks() const { return countOfLostPacks_; }  // grows when a put finds another pack to be gone
+  // Whether data or attributes of the item were in a lost pack. Asks neither the index nor the storage location.
+  bool hasLostData(const Node& node);
+
   // Whoever reads a large chunk into a buffer needs an allowance from here first.
   MemoryAllowance& memory() { return memory_; }
 
@@ -62,6 +70,7 @@ class BackupSetWriter final {
                               MemoryAllowance::Chunk* memory = nullptr) const;
   Result<std::string> blobIdentifierForBytes(ByteView bytes) const;
   bool hasVersionOneKeys() const { return encryptor_ && encryptor_->keySet().encryptionVersion() == 1; }
+  void addLostPack(const std::string& relativePath);
   Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);
 
   Result<std::optional<BlobLoc>> existingBlob(const std::string& blobIdentifier, ByteView blob,
@@ -95,8 +104,11 @@ class BackupSetWriter final {
   UploadTurns turns_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
+  std::atomic<size_t> countOfLostPacks_ = 0;  // the size of lostPacks_, for those who don't take the mutex
+
   std::mutex mutex_;                               // guards all below
   std::unordered_set<std::string> storedFiles_;    // known to be at the storage location
+  std::unordered_set<std::string> lostPacks_;      // known to be gone
   std::unordered_set<std::string> blobsBeingPut_;  // by identifier
   std::condition_variable blobWasPut_;
 };

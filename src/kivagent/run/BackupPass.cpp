@@ -65,6 +65,10 @@ bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<co
   const bool anyWasMoved = folder.movedDirs.realPathIsChanged(path);
   ChangedDirSet places = std::exchange(folder.movedDirs, {});
   places.unionChangedDirSet(folder.takeVanishedDirs());
+  // Unchanged files may need a pack that was found to be gone only after the run had passed them.
+  const size_t lostPacks = prepared.writer->countOfLostPacks();
+  const bool mayLackData = folder.countOfLostPacks < lostPacks && !run.validates();
+  if (mayLackData) places.addSubtreeRealPath(path);
   if (!places.realPathIsChanged(path)) return false;
   if (folder.timesReadAgain++ == kMostTimesReadAgain) {
     const Error error(RunControl::errorDomain, -1,
@@ -76,7 +80,11 @@ bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<co
     run.errors.errorOccurred(saved.error(), folder);
     return false;
   }
-  LOG_INFO("reading {} again where directories were moved: {}", path, places.description());
+  if (mayLackData)
+    run.log.writeLine(path +
+                      ": Backed up data are gone from the storage location; files that need them are stored again");
+  folder.countOfLostPacks = lostPacks;
+  LOG_INFO("reading {} again where directories were moved or data are lost: {}", path, places.description());
   folder.placesToReadAgain = std::move(places);
   std::vector<std::shared_ptr<const Node>> kept;
   if (prepared.plan.keepDeletedFiles) kept.push_back(node);

@@ -231,7 +231,12 @@ void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
 void backUp(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::backingUp;
   if (run.request.backsUp()) {
-    if (!backUpFolders(run, prepared)) return;
+    const bool isDone = backUpFolders(run, prepared);
+    // A pack was found to be gone after these folders had been read. The next run looks for the files that need it.
+    for (const auto& folder : prepared.folders)
+      if (folder->countOfLostPacks < prepared.writer->countOfLostPacks())
+        run.environment.fileChanges.addChangedDirWithRealPath(folder->realLocalPath());
+    if (!isDone) return;
     if (prepared.plan.objectLockDays)
       if (const auto extended = extendObjectLocks(run, prepared); !extended) run.errors.errorOccurred(extended.error());
     saveLastCompleteBackupStats(run, prepared);

@@ -81,6 +81,7 @@ class BackupRunnerFolder final {
   // The only places that are read when the folder is read once more; absent the first time.
   std::optional<ChangedDirSet> placesToReadAgain;
   int timesReadAgain = 0;
+  size_t countOfLostPacks = 0;  // that were known when the folder began to be read
 
  private:
   BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);

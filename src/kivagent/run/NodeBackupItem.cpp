@@ -130,7 +130,8 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
 
   // Other items, such as devices and pipes, are never read.
   const bool isReadable = S_ISREG(mode) || S_ISLNK(mode);
-  if (isReadable && (!node || !isUnchanged(*node, *this) || run.validates())) {
+  if (isReadable &&
+      (!node || !isUnchanged(*node, *this) || run.validates() || worker.prepared().writer->hasLostData(*node))) {
     const std::string path = directory ? directory->relativePathOfEntry(index) : "/";
     auto read = worker.retryingTimeouts(path, [&] { return Reader(worker, *this, path).read(); });
     if (read) {

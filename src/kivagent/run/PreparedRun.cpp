@@ -231,6 +231,7 @@ Result<> prepareRun(Run& run, PreparedRun& prepared) {
   prepared.writer = std::make_unique<BackupSetWriter>(*prepared.slfs, prepared.expandedPlan, prepared.encryptor.get(),
                                                       prepared.decryptor.get(), prepared.config.blobIdentifierType,
                                                       *prepared.index, run.validates());
+  TRY(prepared.writer->findLostPacks(&run.control));
   TRY(openFolders(run, prepared));
   return {};
 }

@@ -259,6 +259,7 @@ Result<FolderState> openFolder(Run& run, PreparedRun& prepared, const BackupFold
     if (latestComplete == latest) latestComplete = converted.value_or(nullptr);
     latest = std::move(converted).value_or(nullptr);
   }
+  folder.countOfLostPacks = prepared.writer->countOfLostPacks();
   folder.latestBackupRecord = std::move(latest);
   folder.latestCompleteBackupRecord = std::move(latestComplete);
   if (run.request.backsUp() && run.request.plan.keepDeletedFiles) TRY(findKeptFiles(run, prepared, folder));
