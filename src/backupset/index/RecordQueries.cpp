@@ -37,6 +37,8 @@ constexpr std::string_view kIsWhole =
     "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
     "UNION SELECT referring_tree_id FROM lacking CROSS JOIN tree_tree_refs ON referred_to_tree_id = lacking.id) "
     "SELECT backup_record_id FROM lacking CROSS JOIN backup_record_tree_refs ON referred_to_tree_id = lacking.id "
+    "UNION SELECT backup_record_id FROM backup_record_packed_blob_refs WHERE referred_to_packed_blob_id IN "
+    "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
     "UNION SELECT backup_record_id FROM absent_trees WHERE backup_record_id IS NOT NULL)";
 
 template <class... Args>

@@ -46,9 +46,10 @@ TEST_F(RecordQueriesTest, ARecordOfTheFutureIsTheNewestOnlyWhenThereIsNoOther) {
 }
 
 TEST_F(RecordQueriesTest, KnowsRecordsThatLackTreesOrData) {
-  addRecords("('f', 'whole', 1, 1, 0, 1, 10), ('f', 'lacks root', 2, 1, 0, 1, 10), "
-             "('f', 'lacks tree', 3, 1, 0, 1, 10), ('f', 'unreadable', 4, 1, 1, 1, 10), "
-             "('f', 'lost tree', 5, 1, 0, 1, 10), ('f', 'lost data', 6, 1, 0, 1, 10)");
+  addRecords(
+      "('f', 'whole', 1, 1, 0, 1, 10), ('f', 'lacks root', 2, 1, 0, 1, 10), "
+      "('f', 'lacks tree', 3, 1, 0, 1, 10), ('f', 'unreadable', 4, 1, 1, 1, 10), "
+      "('f', 'lost tree', 5, 1, 0, 1, 10), ('f', 'lost data', 6, 1, 0, 1, 10), ('f', 'lost file', 7, 1, 0, 1, 10)");
   execute(R"(
     INSERT INTO relative_dirs VALUES (1, '/packs');
     INSERT INTO pack_files (id, relative_dir_id, filename, storage_class, committed) VALUES
@@ -61,9 +62,10 @@ TEST_F(RecordQueriesTest, KnowsRecordsThatLackTreesOrData) {
     INSERT INTO tree_tree_refs VALUES (2, 1, 1);
     INSERT INTO tree_packed_blob_refs VALUES (6, 1, 0, 1);
     INSERT INTO backup_record_tree_refs VALUES (1, 3), (3, 2), (5, 5), (6, 6);
+    INSERT INTO backup_record_packed_blob_refs VALUES (7, 1, 0, 1);
     INSERT INTO absent_trees VALUES (1, NULL, ''), (NULL, 2, '');)");
   const auto whole = [&] { return db_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("f").value(); };
-  EXPECT_THAT(whole(), ElementsAre("lost data", "lost tree", "whole"));
+  EXPECT_THAT(whole(), ElementsAre("lost file", "lost data", "lost tree", "whole"));
   for (const char* pack : {"/packs/trees", "/packs/blobs"})
     ASSERT_TRUE(db_->setInvalidForPackFileWithRelativePath(pack));
   EXPECT_THAT(whole(), ElementsAre("whole"));
