@@ -325,6 +325,13 @@ Result<> markUnreferencedPackFilesAsUnknown(Connection& db) {
   return {};
 }
 
+Result<> markExplainedPackFilesAsKnown(Connection& db) {
+  TRY(db.execute("UPDATE pack_files SET unknown = 0 WHERE unknown = 1 "
+                 "AND (EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pack_files.id) "
+                 "OR EXISTS (SELECT 1 FROM trees WHERE pack_file_id = pack_files.id))"));
+  return {};
+}
+
 Result<std::vector<std::string>> selectUnpackedBlobsWithNullColumns(Connection& db) {
   return paths(
       db.query("SELECT rd.path, ub.filename FROM unpacked_blobs ub, relative_dirs rd WHERE ub.relative_dir_id = rd.id "

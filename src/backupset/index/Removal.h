@@ -14,6 +14,8 @@ struct UnknownUnpackedBlobs {
 Result<UnknownUnpackedBlobs> countOfUnpackedBlobsWithNullColumnsWithTotalSize(Connection& db);
 Result<> markUnreferencedUnpackedBlobsAsUnknown(Connection& db);
 Result<> markUnreferencedPackFilesAsUnknown(Connection& db);
+// A record that came later may have explained unknown pack files. To be called before its objects lose their rows.
+Result<> markExplainedPackFilesAsKnown(Connection& db);
 // Paths of the unknown objects, for examining them by hand.
 Result<std::vector<std::string>> selectUnpackedBlobsWithNullColumns(Connection& db);
 Result<std::vector<std::string>> selectPackFilesWithNullColumns(Connection& db);

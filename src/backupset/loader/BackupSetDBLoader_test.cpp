@@ -411,6 +411,20 @@ TEST_F(BackupSetDBLoaderTest, MissesRecordsThatWentWhileItsLoadWasInterrupted) {
   EXPECT_THAT(index->relativePathsOfMissingBackupRecords().value(), ElementsAre(gone));
 }
 
+TEST_F(BackupSetDBLoaderTest, TheDataOfARecordThatCameLateGoWithIt) {
+  backUp("1");
+  const auto before = fs_->files;
+  const auto late = backUp("2");
+  const auto record = fs_->files.extract(late);
+  index_ = openIndex("rebuilt");
+  ASSERT_TRUE(load(*index_));
+  fs_->files[late] = record.mapped();
+  ASSERT_TRUE(load(*index_, What::missingRecords));
+  ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(late, nullptr).has_value());
+  clean();
+  EXPECT_EQ(fs_->files, before);
+}
+
 // What only missing records need may be gone as well, so the next backup must not rely on it.
 TEST_F(BackupSetDBLoaderTest, ReusesNothingThatOnlyMissingRecordsNeed) {
   backUp("1");

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "backupset/index/ObjectLocks.h"
+#include "backupset/index/Removal.h"
 #include "backupset/index/Upkeep.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
@@ -145,6 +146,7 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObje
     return false;
   }
   if (unknownObjects == UnknownObjects::stay && TRY(index_.isAsAfterRemoval())) return true;
+  TRY(index_.inTransaction(markExplainedPackFilesAsKnown));
   // This removes no file. Afterwards the only absent trees left are those that a record needs.
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
   if (const auto absent = TRY(index_.directoriesOfAbsentTrees()); !absent.empty()) {
