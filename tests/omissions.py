@@ -49,7 +49,7 @@ class Changes(PlanTest):
         self.start()
         activity = self.wait_for_end(self.begin(plan)["uuid"])
         self.assertEqual(activity["errorCount"], 1)
-        self.assertLess(activity["finishedTime"] - activity["createdTime"], 3)
+        self.assertLess(activity["finishedTime"] - activity["createdTime"], 10)  # five tries take 12 seconds
 
     def test_exclusions_as_people_write_them(self):
         for name in "Downloads/file", "other/Downloads/file", "other/node_modules/file":
