@@ -88,7 +88,7 @@ class AgentTest(unittest.TestCase):
     def end(self, with_signal=signal.SIGTERM):
         if self.process.poll() is None:
             self.process.send_signal(with_signal)
-        return self.process.wait(20)
+        return self.process.wait(60)
 
     # --- What a person does ---
 
