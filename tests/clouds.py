@@ -33,6 +33,7 @@ class Cloud:
     look_up = None  # the request for the account's e-mail address, and what it sends
     secrets = []  # none of these may stand in a log
     remote = None  # the location's folder, as rclone knows it, if it does
+    rclone_settings = {}
     final = []  # statuses with which the service ends a backup
     place = "anna@example.com", "/Kiv Backup Data"  # name and path of a new location
     services = {}  # the agent's accounts at services: its services.json
@@ -49,7 +50,7 @@ class Cloud:
         agent.wait_for(lambda: agent.is_open(proxy_port), "the proxy")
         self.rclone_environment = os.environ | {
             "HTTPS_PROXY": f"http://127.0.0.1:{proxy_port}", "RCLONE_NO_CHECK_CERTIFICATE": "true",
-            "RCLONE_CONFIG": str(self.directory / "rclone.conf")}
+            "RCLONE_CONFIG": str(self.directory / "rclone.conf")} | self.rclone_settings
 
     def start(self):
         settings = self.directory / "root/Library/Application Support/KivAgent/services.json"
@@ -340,6 +341,9 @@ class GoogleDrive(RemembersListings, agent.AgentTest):
     secrets = ["google-refresh"] + [f"google-access-{number}" for number in range(1, 20)]
     place = "anna@example.com", "/me/Kiv Backup Data"
     services = {"googleDrive": {"clientId": "id", "clientSecret": "secret"}}
+    # When the reply to a request for a new folder is lost, there are two of that name until the agent next lists them.
+    # Without this setting, rclone copies only one of them.
+    rclone_settings = {"RCLONE_FAST_LIST": "true"}
     remote = """:drive,token='{"access_token":"google-access-0","expiry":"2099-01-01T00:00:00Z"}':Kiv Backup Data"""
 
     def test_shared_drives(self):
