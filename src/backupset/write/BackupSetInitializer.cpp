@@ -88,10 +88,13 @@ Result<> BackupSetInitializer::mendKeySet(const KeySet& keySet, OpDelegate* opDe
   const auto file = slfs_.contentsOfFileAtRelativePath(paths_.keySet(), nullptr, opDelegate);
   if (!file && !file.error().isNotFound()) return fail(file.error());
   const auto copies = TRY(slfs_.itemsByNameIfPresent(paths_.keySetCopies(), opDelegate));
-  const auto isEqual = [&](const std::string& name) {
-    return slfs_.contentsOfFileAtRelativePath(paths_.keySetCopies() + "/" + name, nullptr, opDelegate) == *file;
-  };
-  if (file && std::ranges::any_of(copies | std::views::keys | std::views::reverse, isEqual)) return {};
+  if (file)
+    for (const std::string& name : copies | std::views::keys | std::views::reverse) {
+      const auto copy = slfs_.contentsOfFileAtRelativePath(paths_.keySetCopies() + "/" + name, nullptr, opDelegate);
+      if (copy == *file) return {};
+      // While the storage location can't be reached, this copy may be the equal one.
+      if (!copy && copy.error().isTransientError()) return fail(copy.error());
+    }
 
   // The file may be that of another set, which somebody has put in the place of this one.
   if (file != TRY(keySet.encryptedRepresentation())) {
