@@ -11,6 +11,8 @@ python3-cryptography and python3-lz4, the set's folder and its password, this fi
     backupset.py write SETDIR SOURCE [--password P] ...   makes a new set of a folder, to test other readers with
     backupset.py selftest
 
+A password that is needed and not given is asked for, so that no list of commands shows it.
+
 A backup set is a folder named by the UUID of its plan. In it:
 
     backupconfig.json                               is it encrypted, which digest makes the identifiers
@@ -34,6 +36,7 @@ set, encrypted. An object's identifier is the digest of the key set's salt, if t
 import argparse
 import ctypes
 import errno
+import getpass
 import glob
 import grp
 import gzip
@@ -51,13 +54,15 @@ import sys
 import tempfile
 import time
 import unicodedata
+import unittest.mock
 import uuid
 
 try:
     import lz4.block
     from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 except ImportError as error:
-    sys.exit(f"{error}. The packages python3-cryptography and python3-lz4 are for {sys.executable}'s Debian: try /usr/bin/python3.")
+    sys.exit(f"{error}. Install what is missing, and run this with /usr/bin/python3:\n"
+             "  sudo apt install python3-cryptography python3-lz4")
 
 # ---- Fields. All numbers are big-endian. `version` is that of the tree around the field. ----
 
@@ -360,15 +365,29 @@ def find_holes(file, size):
 # ---- Reading ----
 
 
+def key_set_files(folder):
+    """The set's key-set file and its copies, the newest first. Only an encrypted set has any, whatever its configuration says."""
+    names = "encryptedkeyset.dat", "keyset_history/*.dat"
+    return [path for name in names for path in sorted(glob.glob(f"{glob.escape(folder)}/{name}"), reverse=True)]
+
+
 class BackupSet:
     def __init__(self, folder, password=None):
         self.root, self.plan = os.path.split(os.path.abspath(folder))
         self.keys = None
         self.restored = {}  # where the first name of a file with several names is
-        if os.path.exists(f"{folder}/encryptedkeyset.dat"):  # more reliable than the configuration
+        failure = None
+        for path in key_set_files(folder):
             if password is None:
                 raise ValueError("the set is encrypted: give its password")
-            self.keys = unlock_key_set(self.file(f"/{self.plan}/encryptedkeyset.dat"), password)
+            try:
+                with open(path, "rb") as file:
+                    self.keys = unlock_key_set(file.read(), password)
+                return
+            except Exception as error:  # damaged data can end in any error
+                failure = error
+        if failure:
+            raise failure
 
     def file(self, path, offset=0, length=-1):
         with open(self.root + path, "rb") as file:
@@ -445,8 +464,10 @@ class BackupSet:
         else:
             key = node["mac_st_nlink"] > 1 and (node["mac_st_dev"], node["mac_st_ino"], str(node["dataBlobLocs"]))
             if key in self.restored:
-                os.link(self.restored[key], target)
-                return
+                try:
+                    return os.link(self.restored[key], target)
+                except OSError:  # on FAT and exFAT, each name needs a file of its own
+                    pass
             self.write_content(node, target)
             if key:  # only now: where the content is damaged, each name must be reported
                 self.restored[key] = target
@@ -750,6 +771,14 @@ def selftest():
         assert os.path.samefile(f"{target}/large", f"{target}/directory/linked")
         assert os.stat(f"{target}/sparse").st_blocks < 1000
 
+        # On a USB stick, the key set damaged.
+        with open(f"{folder}/encryptedkeyset.dat", "r+b") as file:
+            file.write(bytes(100))
+        backup_set = BackupSet(folder, options["password"])
+        with unittest.mock.patch("os.link", side_effect=PermissionError):
+            assert list(backup_set.restore(node, f"{temp}/stick")) == []
+        assert list(backup_set.compare(node, f"{temp}/stick")) == []
+
         # What must be noticed: other content, though time and size are the same; a wrong password; a damaged object.
         times = os.stat(f"{target}/directory/small")
         with open(f"{target}/directory/small", "w") as file:
@@ -783,6 +812,8 @@ def run(options):
         variant = options.standalone, options.tree_version, options.compression
         Writer(options.set, options.folder, options.password, *variant)
         return
+    if options.password is None and key_set_files(options.set):
+        options.password = getpass.getpass("Password of the backup set: ")
     backup_set = BackupSet(options.set, options.password)
     if options.command == "check":
         checker = Checker(backup_set)

@@ -202,10 +202,12 @@ class RemembersListings(Cloud):
         # Another computer backs up, and deletes its set.
         plan = self.add_plan(location=agent.AgentTest.add_location(self))
         set_uuid = plan["planUUID"]
-        for content in "old", "new":
+        about = {"storageLocationId": location, "planUUID": set_uuid, "backupFolderUUID": next(iter(plan["backupFolderPlansByUUID"]))}
+        for count, content in (1, "old"), (2, "new"):
             (self.source / "changing").write_text(content)
             self.back_up(plan)
             store(set_uuid)
+            self.assertEqual(len(self.agent.post("/api/v1/backupRecords", limit=9, **about)["backupRecords"]), count)
             if content == "old":
                 look()
         copy = self.directory / "copy"

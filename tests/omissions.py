@@ -127,11 +127,17 @@ class Volumes(MountingTest):
 
     def test_a_volume_starts_its_backup_before_the_first_run(self):
         drive = self.directory / "drive"
+
+        def wait_until_known(is_mounted):
+            volumes = "/api/v1/computer/volumes"
+            wait_for(lambda: (str(drive) in [each["mountPoint"] for each in self.agent.get(volumes)]) == is_mounted, "the change")
+            self.agent.get("/api/v1/resumeDate")  # is answered when all that the change starts has begun
         self.write("photos/file")
         self.mount("bindfs", self.source, drive)
+        wait_until_known(True)
         plan = self.add_plan(folder=drive / "photos", schedule={"type": "Manual", "startWhenVolumeIsConnected": True})
         self.unmount(drive)
-        time.sleep(1.5)  # for the agent to hear of it
+        wait_until_known(False)
         self.mount("bindfs", self.source, drive)
         self.wait_for_backup(plan)
 

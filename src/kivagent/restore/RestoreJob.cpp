@@ -178,8 +178,9 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
 // --- Passes ---
 
 Result<> RestoreJob::runPasses() {
-  std::error_code ignored;
-  destinationWasThere_ = std::filesystem::is_directory(destination_, ignored);
+  struct stat destination {};
+  destinationWasThere_ = ::stat(destination_.c_str(), &destination) == 0 && S_ISDIR(destination.st_mode);
+  destinationIsUnfinished_ = destinationWasThere_ && TreeRestoreItem::isUnfinished(destination.st_mode);
   bool needsRequests =
       restore_.source->needsRequests || restore_.archive->needsRequests(request_.backupRecord.storageClass);
   do {
@@ -255,14 +256,14 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
     } else {
       // If the destination is a directory already, the selected item becomes an entry of it. But the whole backed-up
       // folder, or a directory with the destination's name, is restored into it directly, and a file with that name
-      // replaces it.
+      // replaces it. A directory that an interrupted restore has left is the selected one itself.
       const auto& components = selections[i].components;
       std::string oldPath = request_.backupRecord.localPath.value_or("");
       for (const std::string& component : components) oldPath = stringByAppendingPathComponent(oldPath, component);
       const std::string ownName = lastPathComponent(oldPath);
       restore_.isToOldPath = destination_ == oldPath;
       name = lastPathComponent(destination_);
-      if (!destinationWasThere_ || (!nodes[i]->isTree() && name == ownName))
+      if (!destinationWasThere_ || (nodes[i]->isTree() ? destinationIsUnfinished_ : name == ownName))
         root = stringByDeletingLastPathComponent(destination_);
       else
         name = nodes[i]->isTree() && (components.empty() || name == ownName) ? "." : ownName;

@@ -73,6 +73,7 @@ class RestoreJob final : public ManagedJob {
   std::optional<RecordsInUse::Use> recordInUse_;  // until the end of the restore
   std::string destination_;                       // a local path; for a share, once that is mounted
   bool destinationWasThere_ = false;              // as a directory, before the first pass
+  bool destinationIsUnfinished_ = false;          // and an interrupted restore has made it
   std::shared_ptr<UNCVolume> share_;
   ActivityJob job_;
   Restore restore_;

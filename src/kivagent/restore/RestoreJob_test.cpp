@@ -221,19 +221,25 @@ TEST_F(RestoreJobTest, ChangesNoDirectoryThatItMustLeaveAsItIs) {
 TEST_F(RestoreJobTest, FinishesDirectoriesThatAnInterruptedRestoreHasMade) {
   const Node last = file("last");
   const Node root = directory({{"folder", directory({{"file", last}}, 0750)}}, 0755);
-  auto careful = request(root);
+  auto careful = request(root), toNewName = request(root, {"/folder"});
   careful.overwriteExistingFiles = false;
-  std::unique_ptr<RestoreJob> stopped = job(careful);
-  beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
-    if (path == *last.dataBlobLocs[0].relativePath) stopped->requestStop("enough");
-    return {};
-  };
-  stopped->run();
-  EXPECT_EQ(names(), std::set<std::string>{"folder"});
-  beforeRead_ = {};
-  EXPECT_EQ(restore(careful).errorCount, 0) << log();
+  toNewName.destinationParams["path"] = at("new");
+  for (const auto& request : {careful, toNewName}) {
+    std::unique_ptr<RestoreJob> stopped = job(request);
+    beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+      if (path == *last.dataBlobLocs[0].relativePath) stopped->requestStop("enough");
+      return {};
+    };
+    stopped->run();
+    beforeRead_ = {};
+    EXPECT_EQ(restore(request).errorCount, 0) << log();
+  }
   EXPECT_EQ(FileStatus::ofPath(destination_)->mode, S_IFDIR | 0755);
-  EXPECT_EQ(FileStatus::ofPath(at("folder"))->mode, S_IFDIR | 0750);
+  EXPECT_EQ(names(), (std::set<std::string>{"folder", "new"}));
+  for (const std::string name : {"folder", "new"}) {
+    EXPECT_EQ(names(name), std::set<std::string>{"file"});
+    EXPECT_EQ(FileStatus::ofPath(at(name))->mode, S_IFDIR | 0750);
+  }
 }
 
 TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {

@@ -24,6 +24,10 @@ namespace kiv {
 // interrupted one has left from what people have made: where only the owner may enter, the sticky bit has no effect.
 constexpr mode_t kUnfinished = S_ISVTX | 0700;
 
+bool TreeRestoreItem::isUnfinished(mode_t mode) {
+  return (mode & (S_ISVTX | 0777)) == kUnfinished;
+}
+
 static bool isFileName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
 }
@@ -124,7 +128,7 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
 
   if (wasThere_) {
     Restore& restore = worker.pass.restore;
-    const bool isFinished = (TRY(FileStatus::ofDescriptor(descriptor())).mode & (S_ISVTX | 0777)) != kUnfinished;
+    const bool isFinished = !isUnfinished(TRY(FileStatus::ofDescriptor(descriptor())).mode);
     // A whole folder may be restored into any directory. /tmp, for example, must not get the folder's owner and mode.
     const bool isItsOwn = name != std::string_view(".") || restore.isToOldPath;
     keepsMetadata_ = isFinished && !(restore.overwriteExistingFiles && isItsOwn);

@@ -20,6 +20,9 @@ struct Restore;
 // One worker makes and processes the object; any worker may call childDidFinish().
 class TreeRestoreItem final {
  public:
+  // Whether a restore that was interrupted has made the directory with this mode.
+  static bool isUnfinished(mode_t mode);
+
   // Makes the directory into which selected items go, which are its children. The directory itself is left as it is.
   TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected);
   // Makes a directory of the backup, which is itself an item to restore.

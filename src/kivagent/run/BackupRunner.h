@@ -21,7 +21,8 @@ class BackupRunner final {
   // What the environment refers to must outlive the run.
   BackupRunner(RunRequest request, const RunEnvironment& environment);
 
-  bool start();  // false when the system allows no more threads
+  bool start();                                     // false when the system allows no more threads
+  void letClientsHearOfIt() { isHeardOf_ = true; }  // from now on, even if this run is a silent retry
   void stop(const std::string& reason, bool isFinal = false) { run_.control.stop(reason, isFinal); }
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }

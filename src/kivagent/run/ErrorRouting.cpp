@@ -21,6 +21,18 @@ std::string internalErrorText() {
   return text;
 }
 
+// Whether a server can't be found or takes no connection, which its client reports only after many tries. Time-outs are
+// not among these errors: a single object may be the reason.
+bool isServerAway(const Error& error) {
+  constexpr int64_t kHostNotFound = -1003, kCannotConnect = -1004, kNotConnected = -1009;
+  if (error.domain() == kURLErrorDomain)
+    return error.code() == kHostNotFound || error.code() == kCannotConnect || error.code() == kNotConnected;
+  // Of SFTP servers. No file that is backed up fails with the first one.
+  constexpr int64_t kAddressNotAvailable = 49, kServerUnavailable = -37;
+  return error.isErrorWithDomain(kPosixErrorDomain, kAddressNotAvailable) ||
+         error.isErrorWithDomain("SFTPServerErrorDomain", kServerUnavailable);
+}
+
 // Why the run can't go on after this error; nothing when it can.
 std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) {
   if (error.text("AmazonCode") == "RequestTimeTooSkewed")
@@ -28,6 +40,7 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
            "time.";
   if (error.code() == code::kConnectionLost) return error.description();
   if (error.code() == code::kNotMounted) return "Volume not mounted";
+  if (subject != ErrorSubject::agent && isServerAway(error)) return error.description();
   if (error.domain() == APFSSnapshot::errorDomain) return error.description();
   if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
     return "Database error: " + error.description();
@@ -56,6 +69,8 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
 
   ErrorTreatment treatment{.error = error,
                            .stopReason = stopReason(error, context.subject),
+                           .maySucceedLater = error.code() == code::kNotMounted ||
+                                              error.code() == code::kConnectionLost || isServerAway(error),
                            .holdsUpRemoval = context.itemHasTextName && !context.itemIsClosedMount};
   if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)
     treatment.indexIsCorrupt = error.code() == 11 || error.code() == 8 || error.code() == 26;

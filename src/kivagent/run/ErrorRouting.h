@@ -37,6 +37,7 @@ struct ErrorTreatment {
   Kind kind = keep;
   Error error;                            // reported in place of the original
   std::optional<std::string> stopReason;  // set if the run can't go on
+  bool maySucceedLater = false;           // then: a new try may, since a disk or a server is only away
   std::optional<std::string> line;        // one more for the activity log
   // Whether nothing may be thinned or removed, because only an older backup may have what failed. False for items that
   // no backup can hold: there is no such copy, and the error would never go away.

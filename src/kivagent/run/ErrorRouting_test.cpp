@@ -33,6 +33,8 @@ TEST(ErrorRouting, TreatsEachErrorByWhatItIsAbout) {
       {"busy index", Error(kSQLiteErrorDomain, 5, "text"), {}, Treatment::keep, "Database error: text"},
       {"corrupt index", Error(kSQLiteErrorDomain, 11, "text"), {}, Treatment::keep, "Database error: text", true},
       {"the agent's own database", Error(kSQLiteErrorDomain, 11, "text"), {ErrorSubject::agent}},
+      {"server away", Error(kURLErrorDomain, -1004, "text"), {}, Treatment::keep, "text"},
+      {"mail server away", Error(kURLErrorDomain, -1004, "text"), {ErrorSubject::agent}},
       {"volume gone", Error("AnyErrorDomain", -35, "text"), {}, Treatment::keep, "Volume not mounted"},
       {"premium storage fails", Error("VEZRequestErrorDomain", 500, "text"), {}, Treatment::keep, "text"},
       {"corrupt memory", Error("StorageLocationFSErrorDomain", -47, "text"), {}, Treatment::keep, "text"},

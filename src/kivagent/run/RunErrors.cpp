@@ -61,8 +61,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   if (treatment.removedFromSubscription)
     run_.environment.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
-  const bool isAway = error.code() == code::kNotMounted || error.code() == code::kConnectionLost;
-  if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason, !isAway);
+  if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason, !treatment.maySucceedLater);
 
   switch (treatment.kind) {
     case ErrorTreatment::drop:

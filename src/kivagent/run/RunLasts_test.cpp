@@ -78,8 +78,8 @@ TEST_F(RunLasts, ABrokenOffValidationIsDueAgainAfterABackup) {
 TEST_F(RunLasts, EndTheSessionThatWasDue) {
   const auto noStop = [](kiv::Run&) {};
   const auto byUser = [](kiv::Run& run) { run.control.stop("reason", true); };
-  const auto byError = [](int64_t code) {
-    return [code](kiv::Run& run) { run.errors.errorOccurred(Error("Test", code, "text")); };
+  const auto byError = [](int64_t code, std::string_view domain = "Test") {
+    return [=](kiv::Run& run) { run.errors.errorOccurred(Error(domain, code, "text")); };
   };
   const struct {
     std::string stop;
@@ -94,7 +94,9 @@ TEST_F(RunLasts, EndTheSessionThatWasDue) {
                {"end of the agent", [](kiv::Run& run) { run.control.stop("reason"); }, RunRequest::kBackup, false},
                {"lasting error", byError(code::kInternalError), RunRequest::kBackup, true},
                {"disk pulled out", byError(code::kNotMounted), RunRequest::kBackup, false},
-               {"share gone", byError(code::kConnectionLost), RunRequest::kBackup, false}};
+               {"share gone", byError(code::kConnectionLost), RunRequest::kBackup, false},
+               {"SFTP server away", byError(-37, "SFTPServerErrorDomain"), RunRequest::kBackup, false},
+               {"network away", byError(-1003, kURLErrorDomain), RunRequest::kBackup, false}};
   for (const auto& [stop, doStop, mode, isOver] : cases)
     for (const bool hadErrors : {false, true}) {
       SCOPED_TRACE(fmt::format("mode {}, stop: {}, errors {}", int(mode), stop, hadErrors));

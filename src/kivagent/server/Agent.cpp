@@ -101,6 +101,7 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
   }
   if (Running* running = find(plan)) {
     LOG_INFO("plan {} is already running", plan.planUUID);
+    if (!isRetry) running->runner->letClientsHearOfIt();
     if (running->runner->isStopping()) running->next = mode;
     return {};
   }

@@ -90,6 +90,18 @@ TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
   EXPECT_EQ(activities().size(), 3u);
 }
 
+TEST_F(AgentTest, StartDuringASilentRetryIsHeardOf) {
+  const BackupPlan plan = addPlan();
+  const auto held = holdSet(plan);
+  atOnce([&] { EXPECT_TRUE(agent().runBackupPlan(plan, RunRequest::kBackup, false, true)); });
+  EXPECT_TRUE(activities().empty());
+  atOnce([&] {
+    EXPECT_TRUE(agent().runBackupPlan(plan));
+    agent().stopBackup(plan);
+  });
+  EXPECT_EQ(waitForBackup(true).abortReason, "Stop was requested");
+}
+
 TEST_F(AgentTest, PauseHoldsWhenTheSetIsFree) {
   const BackupPlan plan = addPlan();
   auto held = holdSet(plan);

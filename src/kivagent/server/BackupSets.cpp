@@ -14,6 +14,8 @@
 
 namespace kiv {
 
+using Clock = std::chrono::steady_clock;
+
 Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storageLocationDbId,
                                               const std::string& backupSetUUID) {
   const auto plans = TRY(server.plans.activeBackupPlans());
@@ -23,8 +25,8 @@ Result<std::optional<int64_t>> activePlanDbId(KivServer& server, int64_t storage
 }
 
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                      const std::optional<std::string>& encryptionPassword) {
-  OpenedBackupSet set{TRY(server.openLocation(storageLocationDbId, {.openingTime = {}}))};
+                                      const std::optional<std::string>& encryptionPassword, OpeningTime openingTime) {
+  OpenedBackupSet set{TRY(server.openLocation(storageLocationDbId, {.openingTime = openingTime}))};
   set.planDbId = TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID));
   auto opened =
       openPlanKeySet(set.slfs, backupSetUUID, set.planDbId, server.secrets, &server.opDelegate(), encryptionPassword);
@@ -71,7 +73,7 @@ static Json snapshotsJSON(const SnapshotList& snapshots) {
 
 Result<Json> snapshotJSON(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
                           const std::optional<std::string>& encryptionPassword, std::optional<int64_t> limit) {
-  const auto set = TRY(openBackupSet(server, storageLocationDbId, backupSetUUID, encryptionPassword));
+  const auto set = TRY(openBackupSet(server, storageLocationDbId, backupSetUUID, encryptionPassword, Clock::now()));
   OpDelegate* const opDelegate = &server.opDelegate();
   const BackupSetPaths paths(backupSetUUID);
   const auto items = TRY(set.slfs.itemsByNameInDirectoryWithRelativePath(paths.directory(), opDelegate));
@@ -113,8 +115,9 @@ Result<Tree> treeWithBlobLoc(KivServer& server, const BlobLoc& blobLoc, int64_t 
 
 Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& request, std::optional<Date> startDate,
                                std::optional<int64_t> limit) {
-  const auto set =
-      TRY(openBackupSet(server, request.storageLocationDbId, request.backupSetUUID, request.encryptionPassword));
+  // Later pages go on in the listing of the first one.
+  const auto set = TRY(openBackupSet(server, request.storageLocationDbId, request.backupSetUUID,
+                                     request.encryptionPassword, startDate ? OpeningTime() : Clock::now()));
   const BackupRecordReader reader(set.slfs, request.backupSetUUID, set.decryptor.get());
   const auto page = TRY(reader.reverseChronoBackupRecordsForBackupFolderUUID(
       request.backupFolderUUID, false, startDate, static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)),
@@ -128,8 +131,8 @@ Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& re
 
 Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& request,
                               const std::optional<std::string>& relativePath, bool includeErrors) {
-  const auto set =
-      TRY(openBackupSet(server, request.storageLocationDbId, request.backupSetUUID, request.encryptionPassword));
+  const auto set = TRY(openBackupSet(server, request.storageLocationDbId, request.backupSetUUID,
+                                     request.encryptionPassword, relativePath ? OpeningTime() : Clock::now()));
   const BackupRecordReader reader(set.slfs, request.backupSetUUID, set.decryptor.get());
   OpDelegate* const opDelegate = &server.opDelegate();
   auto path = relativePath;

@@ -16,8 +16,10 @@ struct OpenedBackupSet : OpenedLocation {
   std::optional<int64_t> planDbId;       // of the active plan that writes it
   std::unique_ptr<Decryptor> decryptor;  // null for a set that is not encrypted
 };
+// Another computer may write the set. Whoever looks for what is new in it gives the present time.
 Result<OpenedBackupSet> openBackupSet(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
-                                      const std::optional<std::string>& encryptionPassword);
+                                      const std::optional<std::string>& encryptionPassword,
+                                      OpeningTime openingTime = {});
 // The error for a set without keys that should have some. Whoever can write to the location could have put a plain set
 // in its place.
 Error plainSetError();

@@ -186,8 +186,16 @@ Result<> BackupPlanTable::deactivateBackupPlansWithInactiveStorageLocations() {
 }
 
 Result<> BackupPlanTable::validateNoActiveBackupPlan(const std::string& planUUID, int64_t storageLocationDbId) {
+  // The same place may have been added twice.
+  const auto isSamePlace = [&](int64_t dbId) {
+    if (dbId == storageLocationDbId) return true;
+    const auto a = locations_.storageLocationWithDbId(dbId),
+               b = locations_.storageLocationWithDbId(storageLocationDbId);
+    return a && b && a->path == b->path && a->providerType == b->providerType && a->hostname == b->hostname &&
+           a->port == b->port && a->username == b->username;
+  };
   for (const auto& plan : TRY(activeBackupPlans()))
-    if (plan.planUUID == planUUID && plan.storageLocationDbId == storageLocationDbId)
+    if (plan.planUUID == planUUID && isSamePlace(plan.storageLocationDbId.value_or(0)))
       return fail(kErrorDomain, -1,
                   fmt::format("Kiv is already backing up to this backup set with backup plan \"{}\". Adopting it again "
                               "would create a second backup plan writing to the same data.",

@@ -68,6 +68,12 @@ TEST_F(BackupPlanTableTest, SavesPlans) {
   EXPECT_EQ(plans_.backupPlanWithDbId(77).error().description(), "backup plan not found");
   EXPECT_EQ(plans_.validateNoActiveBackupPlan("P", locationDbId_).error().code(), -1);
   EXPECT_TRUE(plans_.validateNoActiveBackupPlan("P", 77));
+  auto other = locations_.storageLocationWithDbId(locationDbId_).value();
+  other.dbId.reset();
+  EXPECT_FALSE(plans_.validateNoActiveBackupPlan("P", *locations_.saveStorageLocation(other)->dbId))
+      << "the same place";
+  other.path = "/elsewhere";
+  EXPECT_TRUE(plans_.validateNoActiveBackupPlan("P", *locations_.saveStorageLocation(other)->dbId));
 }
 
 TEST_F(BackupPlanTableTest, APlanWhoseKeyCantBeStoredIsNotAdded) {

@@ -132,13 +132,18 @@ Result<> ServerDatabase::initializeDB() {
     database_ = *std::move(opened);
     return {};
   }
-  const auto& error = opened.error();
+  return fail(explained(opened.error()));
+}
+
+Error ServerDatabase::explained(const Error& error) const {
   constexpr int64_t kCorrupt = 11, kNotADatabase = 26;
-  if (error.code() != kCorrupt && error.code() != kNotADatabase) return fail(error);
-  return fail(error.errorWithModifiedDescription(fmt::format(
-      "{} is damaged ({}), so there are no backups. Stop the agent, put a copy of the file in its place, or "
-      "remove it to begin without plans and storage locations, and start the agent again.",
-      path_, error.description())));
+  if (!error.isErrorWithDomain(kSQLiteErrorDomain, kCorrupt) &&
+      !error.isErrorWithDomain(kSQLiteErrorDomain, kNotADatabase))
+    return error;
+  return error.errorWithModifiedDescription(fmt::format(
+      "{0} is damaged ({1}), so there are no backups. Stop the agent, remove the file and {0}-wal, put a copy of the "
+      "file in its place or begin without plans and storage locations, and start the agent again.",
+      path_, error.description()));
 }
 
 Error ServerDatabase::closed() const {

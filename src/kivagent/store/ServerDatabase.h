@@ -34,17 +34,23 @@ class ServerDatabase final {
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     if (!database_) return fail(closed());
-    return database_->inDatabase(std::forward<Block>(block));
+    return explained(database_->inDatabase(std::forward<Block>(block)));
   }
   template <class Block>
   auto inTransaction(Block&& block, Durability durability = Durability::normal)
       -> std::invoke_result_t<Block, Connection&> {
     if (!database_) return fail(closed());
-    return database_->inTransaction(std::forward<Block>(block), durability);
+    return explained(database_->inTransaction(std::forward<Block>(block), durability));
   }
 
  private:
   Error closed() const;
+  Error explained(const Error& error) const;  // says what helps if the file is damaged
+  template <class T>
+  Result<T> explained(Result<T> result) const {
+    if (!result) result = fail(explained(result.error()));
+    return result;
+  }
 
   const std::string path_;
   std::unique_ptr<Database> database_;

@@ -65,5 +65,22 @@ TEST_F(ServerDatabaseTest, TellsOfADamagedFileAtEachStart) {
   EXPECT_EQ(textOf(contentsOfFile(path_).value()), damaged);
 }
 
+TEST_F(ServerDatabaseTest, TellsOfDamageThatIsFoundLater) {
+  ASSERT_TRUE(database_.initializeDB());
+  const auto rootPage = database_.inDatabase([](Connection& db) -> Result<int64_t> {
+    TRY(db.checkpoint());
+    auto row = TRY(db.query("SELECT rootpage FROM sqlite_master WHERE name = 'backup_plans'"));
+    TRY(row.next());
+    return row.integer(0);
+  });
+  constexpr int64_t kPageSize = 4096;
+  std::fstream(path_, std::ios::in | std::ios::out).seekp((*rootPage - 1) * kPageSize) << std::string(kPageSize, 'x');
+
+  ServerDatabase damaged(path_);
+  ASSERT_TRUE(damaged.initializeDB());
+  const auto read = damaged.inDatabase([](Connection& db) { return db.execute("SELECT * FROM backup_plans"); });
+  EXPECT_THAT(read.error().description(), testing::HasSubstr("remove the file and " + path_ + "-wal"));
+}
+
 }  // namespace
 }  // namespace kiv

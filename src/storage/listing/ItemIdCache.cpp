@@ -19,7 +19,8 @@ const CacheSchema kSchema = {
         "is_directory INTEGER NOT NULL, file_size INTEGER, file_last_modified DATETIME, checksum TEXT, "
         "made DATETIME)",  // when this program made the item, if it did
         "CREATE INDEX items_directory ON items(directory)", "CREATE INDEX items_made ON items(made)",
-        "CREATE TABLE loaded_directories (path TEXT NOT NULL PRIMARY KEY, opened INTEGER NOT NULL, until DATETIME)"}};
+        "CREATE TABLE loaded_directories (path TEXT NOT NULL PRIMARY KEY, until DATETIME, "
+        "opened INTEGER NOT NULL DEFAULT 0)"}};  // earlier versions write rows without it
 
 std::string directoryOf(const std::string& path) {
   return stringByDeletingLastPathComponent(path);

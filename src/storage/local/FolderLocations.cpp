@@ -60,7 +60,10 @@ Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
   // moved to that disk, so that nothing is written elsewhere while it is unmounted.
   std::error_code error;
   const std::string place = std::filesystem::weakly_canonical(folder, error);
-  if (!error && TRY(mountPointOf(place)) != mountPoint) {
+  if (const std::string above = error ? mountPoint : TRY(mountPointOf(place)); above != mountPoint) {
+    // A disk that only hides the folder may soon be gone again.
+    if (!std::filesystem::exists(place, error))
+      return fail(kErrorDomain, code::kNotMounted, fmt::format("{} is hidden by the disk at {}", folder, above));
     TRY(savePlace(request, place));
     return openFolder(request, volumes);
   }

@@ -95,6 +95,8 @@ TEST_F(FolderLocations, FollowTheirFolderToAnotherVolume) {
   EXPECT_TRUE(open(path));
   EXPECT_FALSE(saved_);
   mountAt(volume_);
+  EXPECT_EQ(open(path).error().code(), code::kNotMounted);
+  EXPECT_FALSE(saved_) << "the volume only hides the folder";
   std::filesystem::create_directory(volume_ + "/Backups");
   for (const auto& each : {path, link}) {
     EXPECT_EQ(open(each)->pathPrefix(), volume_ + "/Backups");
