@@ -276,8 +276,9 @@ TEST(BackupRun, StoresAFolderThatIsAFile) {
   TestRuns link;
   fs::remove(link.source());
   fs::create_directory_symlink("/", link.source());
-  const auto log = contentsOfFile(link.run().activityLogPath.value()).value();
-  EXPECT_THAT(textOf(log), testing::HasSubstr("source is a link; what it leads to is not backed up"));
+  link.run();
+  ASSERT_THAT(link.errors, SizeIs(1));
+  EXPECT_THAT(link.errors[0].errorMessage.value(), testing::StartsWith("It is a link"));
 }
 
 // When a run has read a file that was changing, the next run notices and reads it again.
@@ -306,6 +307,7 @@ struct Script {
   std::function<void(const std::string& path)> read = [](auto&) {};  // before each read
   std::function<void(const std::string& path)> list = [](auto&) {};  // before a directory is opened
   std::string notFound = {};                                         // a name that is listed, but not found then
+  std::string noStatus = {}, noEntries = {}, noContent = {};         // names at which the disk gives I/O errors
 };
 
 struct ScriptedFile final : Source::File {
@@ -316,7 +318,11 @@ struct ScriptedFile final : Source::File {
     return real->read(into);
   }
   std::string description() const override { return real->description(); }
-  Result<FileStatus> status() override { return real->status(); }
+  Result<FileStatus> status() override {
+    auto status = real->status();
+    if (status) script.listed(fs::path(path).filename(), *status);
+    return status;
+  }
   std::vector<Hole> holes() override { return real->holes(); }
   Source::Attributes attributes() override { return real->attributes(); }
   const std::unique_ptr<Source::File> real;
@@ -333,16 +339,19 @@ struct ScriptedDirectory final : Source::Directory {
   Source::Attributes attributes() override { return real->attributes(); }
   Result<FileStatus> statusOf(const std::string& name) override {
     if (name == script.notFound) return fail(posixError(ENOENT, name));
+    if (name == script.noStatus) return fail(posixError(EIO, name));
     auto status = real->statusOf(name);
     if (status) script.listed(name, *status);
     return status;
   }
   Result<std::unique_ptr<Source::Directory>> openDirectory(const std::string& name) override {
     script.list(pathOf(name));
+    if (name == script.noEntries) return fail(posixError(EIO, name));
     return std::make_unique<ScriptedDirectory>(TRY(real->openDirectory(name)), this, name, script);
   }
   Result<std::unique_ptr<Source::File>> openFile(const std::string& name) override {
     script.open(pathOf(name));
+    if (name == script.noContent) return fail(posixError(EIO, name));
     return std::make_unique<ScriptedFile>(TRY(real->openFile(name)), pathOf(name), script);
   }
   Result<Source::Link> readLink(const std::string& name) override { return real->readLink(name); }
@@ -453,6 +462,24 @@ TEST(BackupRun, FollowsFilesThatChangeMeanwhile) {
   EXPECT_EQ(runs.check(), "");
 }
 
+// Releases are often unpacked with the dates of their archive, and then given to another owner by one command.
+TEST(BackupRun, TellsApartFilesThatAgreeInSizeAndTimes) {
+  TestRuns runs;
+  const std::string current = runs.source() + "/current", next = runs.source() + "/next";
+  write(current + "/file", "1.0");
+  write(next + "/file", "1.1");
+  const Script script{.listed = [](auto&, FileStatus& status) {
+    status.modificationTime = status.changeTime = {1'000'000'000, 1};
+  }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  expectClean(runs.run(), runs);
+  fs::rename(current, runs.source() + "/old");
+  fs::rename(next, current);
+  expectClean(runs.run(), runs);
+  runs.openSource = nullptr;
+  EXPECT_THAT(runs.check(), Not(testing::HasSubstr("other content")));
+}
+
 TEST(BackupRun, TakesNothingForDeletedThatIsStillListed) {
   TestRuns runs;
   write(runs.source() + "/??.txt", "contents");
@@ -517,8 +544,8 @@ TEST(BackupRun, LeavesNothingOutForAnExclusionThatSaysNothing) {
   TestRuns runs;
   BackupFolderPlan& folder = runs.plan.backupFolderPlansByUUID["FOLDER"];
   folder.ignoredRelativePaths = {""};
-  folder.wildcardExcludes = {"", "/", "/*"};
-  folder.regexExcludes = {"", "\\.iso$|"};
+  folder.wildcardExcludes = {"", "/", "/*", "file/"};
+  folder.regexExcludes = {"", "\\.iso$|", "/source", "/source/(?!file|directory)"};
   for (const char* name : {"/file", "/directory/disk.iso"}) write(runs.source() + name, name);
   const Activity activity = runs.run();
   expectClean(activity, runs);
@@ -566,6 +593,52 @@ TEST(BackupRun, TakesNoUnmountedVolumeForAnEmptyOne) {
     EXPECT_GE(looks, look);
     EXPECT_THAT(runs.records(), SizeIs(1));
   }
+}
+
+// A disk that was pulled out stays mounted for a while, and gives errors.
+TEST(BackupRun, KeepsWhatWasOnAVolumeThatFailsBeforeItGoes) {
+  if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
+  const Script scripts[] = {
+      {.noStatus = "disk"}, {.noStatus = "a"}, {.noEntries = "disk"}, {.noEntries = "a"}, {.noContent = "b"}};
+  for (const Script& script : scripts) {
+    SCOPED_TRACE(fmt::format("{}, {}, {}", script.noStatus, script.noEntries, script.noContent));
+    TestRuns runs;
+    const std::string mountPoint = runs.source() + "/disk", volume = runs.source() + "/../volume";
+    for (const char* name : {"/a/file", "/b"}) write(volume + name, name);
+    fs::create_directory(mountPoint);
+    ASSERT_EQ(::mount(volume.c_str(), mountPoint.c_str(), nullptr, MS_BIND, nullptr), 0);
+    uint64_t files = 0;
+    runs.recordWasCreated = [&](const BackupRecord& record) { files = record.node->containedFilesCount; };
+    expectClean(runs.run(), runs);
+    runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+    EXPECT_EQ(runs.run(RunRequest::kValidate).errorCount, 1u);
+    runs.openSource = nullptr;
+    runs.errors.clear();
+    EXPECT_EQ(::umount2(mountPoint.c_str(), MNT_DETACH), 0);
+    expectClean(runs.run(), runs);
+    EXPECT_EQ(files, 2u);
+  }
+}
+
+TEST(BackupRun, NeedsAVolumeNoLongerThanItReadsIt) {
+  if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
+  TestRuns runs;
+  const std::string share = fs::path(runs.source()).parent_path() / "share";
+  for (const std::string& folder : {runs.source(), share}) write(folder + "/file", "contents");
+  ASSERT_EQ(::mount(share.c_str(), share.c_str(), nullptr, MS_BIND, nullptr), 0);
+  runs.plan.backupFolderPlansByUUID["SHARE"] = {
+      .backupFolderUUID = "SHARE", .blobStorageClass = "STANDARD", .localPath = share};
+  runs.plan.threadCount = 1;
+  std::unique_ptr<BackupRunner> runner;
+  const Script script{.open = [&](const std::string&) {
+    if (runs.records().size() == 1) runner->volumeWillOrDidUnmount({.volumeName = "share", .mountPoint = share});
+  }};
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  runner = runs.makeRun();
+  runner->start();
+  expectClean(runs.waitForEnd(), runs);
+  EXPECT_THAT(runs.records(), SizeIs(2));
+  ::umount2(share.c_str(), MNT_DETACH);
 }
 
 TEST(BackupRun, FindsAVolumeThatMovedWithItsMountPoint) {

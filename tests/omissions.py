@@ -10,7 +10,6 @@ import stat
 import struct
 import subprocess
 import sys
-import tempfile
 import threading
 import time
 import unittest
@@ -26,11 +25,7 @@ class Changes(PlanTest):
     def test_what_the_script_writes_and_what_changes_in_a_pause(self):
         self.write("dumps/dump")
         self.write("other/file")
-        scripts = self.enterContext(tempfile.TemporaryDirectory(dir=pathlib.Path.home()))  # not where all may write
-        script = pathlib.Path(scripts) / "script"
-        script.write_text(f"#!/bin/sh\ndate +%N >'{self.source}/dumps/dump'\n")
-        script.chmod(0o700)
-        plan = self.add_plan(preflightScript=str(script))
+        plan = self.add_plan(preflightScript=self.script(f"date +%N >'{self.source}/dumps/dump'"))
         for _ in range(2):
             self.back_up(plan)
         self.agent.post("/api/v1/backups/pauseAll", resumeDate=int(time.time()) + 3600)
@@ -71,7 +66,14 @@ class Moves(PlanTest):
             self.write(f"{number // 20:02}/inner/{number}")
 
     def test_directories_that_are_moved_while_the_folder_is_read(self):
-        plan, activity = self.begin_slowly({"localPath": str(self.source)})
+        self.move_directories(self.source)
+
+    def test_directories_that_are_moved_in_a_folder_behind_a_link(self):
+        (self.directory / "link").symlink_to(self.directory)
+        self.move_directories(self.directory / "link/source")
+
+    def move_directories(self, folder):
+        plan, activity = self.begin_slowly({"localPath": str(folder)})
         (self.source / "00/inner").rename(self.source / "19/from 00")  # from an unread place to a read one
         (self.source / "02").rename(self.source / "old")
         (self.source / "01").rename(self.source / "02")
@@ -96,7 +98,7 @@ class Moves(PlanTest):
 
         self.source.rename(other)
         self.source.symlink_to(other)
-        self.assertIn("It has become a link", *self.run_plan(plan))
+        self.assertIn("It is a link", *self.run_plan(plan))
         self.assertEqual(len(self.records(plan)), 1)
 
 
@@ -172,6 +174,16 @@ class Volumes(MountingTest):
             self.resume()
             ended = self.wait_for_end(activity["uuid"])
             self.assertEqual(ended.get("abortReason"), "aborted because drive unmounted" if goes == drive else None)
+
+    def test_the_script_may_unmount_the_disks(self):
+        self.write("file")
+        disks = {self.directory / "drive": self.source, self.directory / "backups": self.store}
+        for disk, folder in disks.items():
+            self.mount("bindfs", folder, disk)
+        time.sleep(1.5)  # for the agent to hear of it
+        drive, backups = disks
+        self.location = self.agent.post("/api/v1/addFolderStorageLocation", path=str(backups), name="Backups")["id"]
+        self.back_up(self.add_plan(folder=drive, postflightScript=self.script(f"umount {drive} {backups} && sleep 1.5")))
 
     def test_the_volume_of_one_user_takes_only_its_folder_along(self):
         self.make_files(200)

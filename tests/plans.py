@@ -96,6 +96,13 @@ class PlanTest(agent.AgentTest):
         (self.source / name).parent.mkdir(parents=True, exist_ok=True)
         (self.source / name).write_bytes(content or name.encode())
 
+    def script(self, commands):
+        directory = self.enterContext(tempfile.TemporaryDirectory(dir=pathlib.Path.home()))  # not where all may write
+        script = pathlib.Path(directory) / "script"
+        script.write_text(f"#!/bin/sh\n{commands}\n")
+        script.chmod(0o700)
+        return str(script)
+
     @contextlib.contextmanager
     def away(self, paths):
         contents = {path: path.read_bytes() for path in paths}

@@ -229,17 +229,20 @@ class AbsentPacks(MovedClockTest):
         folders = {str(uuid.uuid4()).upper(): self.source / name for name in "ab"}
         plan = self.agent.put("/api/v1/backups", **self.add_plan() | {
             "backupFolderPlansByUUID": {key: {"localPath": str(folder)} for key, folder in folders.items()}})
-        for day, (owner, finder, runs) in enumerate((("a", "a", 1), ("a", "b", 2), ("b", "a", 2)), 1):
-            with self.subTest(f"{owner} {finder}"):
+        cases = ("a", "a", 1, False), ("a", "b", 2, False), ("b", "a", 2, False), ("a", "a", 2, True)
+        for day, (owner, finder, runs, all_are_lost) in enumerate(cases, 1):
+            with self.subTest(f"{owner} {finder} {all_are_lost}"):
                 content = os.urandom(1000)
                 for name in "ab":
                     self.write(f"{name}/directory/{day}", content if name == owner else None)
                 self.move_clock(days=day)  # young files would be read again anyway
                 self.assertEqual(self.run_plan(plan), [])
-                with self.away([path for path in self.files(plan, "blobpacks/*/*") if content in path.read_bytes()]):
+                packs = self.files(plan, "blobpacks/*/*")
+                with self.away([path for path in packs if all_are_lost or content in path.read_bytes()]):
                     # The run finds the loss when it looks for this content. It may have read the other folder by then.
                     self.write(f"{finder}/copy", content)
-                    for _ in range(runs):
+                    self.assertIn("older backups may lack files", *self.run_plan(plan))
+                    for _ in range(1, runs):
                         self.assertEqual(self.run_plan(plan), [])
                     for key, folder in folders.items():
                         newest = max(record for record in self.records(plan) if key in record)
@@ -247,6 +250,23 @@ class AbsentPacks(MovedClockTest):
                 records = self.records(plan)
                 self.assertEqual(self.run_plan(plan), [])
                 self.assertEqual(self.records(plan), records)
+
+    def test_a_stop_while_lost_data_are_stored_again(self):
+        self.make_files(60)
+        plan = self.add_plan(threadCount=1, cpuUsage=5)
+        for day in range(2):
+            self.move_clock(days=day)  # young files would be read again anyway
+            self.assertEqual(self.run_plan(plan), [])
+        (pack,) = self.files(plan, "blobpacks/*/*")
+        pack.unlink()
+        self.write("copy", next(self.source.glob("*/*")).read_bytes())
+        records = self.records(plan)
+        activity = self.begin(plan)
+        wait_for(lambda: self.records(plan) != records, "the second reading")
+        self.agent.post("/api/v1/backups/stop", backupPlanId=plan["id"])
+        self.assertTrue(self.wait_for_end(activity["uuid"])["aborted"])
+        self.assertEqual(self.run_plan(plan), [])
+        self.assert_same_tree(self.source, self.restored(plan))
 
     def test_trees_of_version_5(self):
         self.write("old/file", os.urandom(100_000))

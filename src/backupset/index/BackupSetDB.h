@@ -240,8 +240,8 @@ class BackupSetDB final {
   Result<> setUncommittedInvalid();
   // Makes invalid all that lies in a pack that is damaged or gone from storage. Records that need it aren't whole.
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
-  // The packs of file data that were found to be gone.
-  Result<std::vector<std::string>> relativePathsOfLostBlobPacks();
+  // The packs of file data that were found to be gone, or all others.
+  Result<std::vector<std::string>> relativePathsOfBlobPacks(bool areLost);
   // Records that need the pack may be whole again. Its objects stay invalid.
   Result<> lostPackFileIsBack(const std::string& relativePath);
 

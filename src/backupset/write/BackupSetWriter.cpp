@@ -5,6 +5,7 @@
 #include "backupset/format/BackupConfig.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/InParallel.h"
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Encoding.h"
@@ -148,8 +149,31 @@ void BackupSetWriter::addLostPack(const std::string& relativePath) {
   countOfLostPacks_ = lostPacks_.size();
 }
 
+// Where one pack is lost, others may be, too: somebody has deleted a directory, or a file system was repaired. So the
+// first one has all others looked for, and not only those that later puts happen to need.
+Result<> BackupSetWriter::packIsLost(const std::string& relativePath, OpDelegate* opDelegate) {
+  const auto enter = [&](const std::string& pack) -> Result<> {
+    TRY(index_.setInvalidForPackFileWithRelativePath(pack));
+    addLostPack(pack);
+    return {};
+  };
+  TRY(enter(relativePath));
+  if (knowsAllLostPacks_) return {};
+  std::map<std::string, std::vector<std::string>> packsByDirectory;
+  for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(false)))
+    packsByDirectory[stringByDeletingLastPathComponent(pack)].push_back(std::move(pack));
+  TRY(inParallel(packsByDirectory, [&](const auto& directory) -> Result<> {
+    const auto items = TRY(slfs_.itemsByNameIfPresent(directory.first, opDelegate));
+    for (const std::string& pack : directory.second)
+      if (!items.contains(lastPathComponent(pack)) && !TRY(isStored(pack, opDelegate))) TRY(enter(pack));
+    return {};
+  }));
+  knowsAllLostPacks_ = true;
+  return {};
+}
+
 Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
-  return inParallel(TRY(index_.relativePathsOfLostBlobPacks()), [&](const std::string& pack) -> Result<> {
+  return inParallel(TRY(index_.relativePathsOfBlobPacks(true)), [&](const std::string& pack) -> Result<> {
     if (TRY(isStored(pack, opDelegate))) return index_.lostPackFileIsBack(pack);
     addLostPack(pack);
     return {};
@@ -189,8 +213,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     // A pack that is not stored yet is still in memory, with the blob as it was put there.
     if (!packed->packFileIsCommitted) return packed->blobLoc;
     if (!TRY(isStored(*packed->blobLoc.relativePath, opDelegate))) {
-      TRY(index_.setInvalidForPackFileWithRelativePath(*packed->blobLoc.relativePath));
-      addLostPack(*packed->blobLoc.relativePath);
+      TRY(packIsLost(*packed->blobLoc.relativePath, opDelegate));
       continue;  // there may be another copy
     }
     if (!validate_ || TRY(isGood(packed->blobLoc, {}))) return packed->blobLoc;

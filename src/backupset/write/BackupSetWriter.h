@@ -71,6 +71,7 @@ class BackupSetWriter final {
   Result<std::string> blobIdentifierForBytes(ByteView bytes) const;
   bool hasVersionOneKeys() const { return encryptor_ && encryptor_->keySet().encryptionVersion() == 1; }
   void addLostPack(const std::string& relativePath);
+  Result<> packIsLost(const std::string& relativePath, OpDelegate* opDelegate);
   Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);
 
   Result<std::optional<BlobLoc>> existingBlob(const std::string& blobIdentifier, ByteView blob,
@@ -105,6 +106,7 @@ class BackupSetWriter final {
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
   std::atomic<size_t> countOfLostPacks_ = 0;  // the size of lostPacks_, for those who don't take the mutex
+  std::atomic<bool> knowsAllLostPacks_ = false;
 
   std::mutex mutex_;                               // guards all below
   std::unordered_set<std::string> storedFiles_;    // known to be at the storage location

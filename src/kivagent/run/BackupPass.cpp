@@ -1,5 +1,7 @@
 #include "kivagent/run/BackupPass.h"
 
+#include <filesystem>
+
 #include "core/base/ZoLog.h"
 #include "kivagent/run/FolderRecords.h"
 
@@ -18,14 +20,14 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
-    // Users who move a folder to a larger disk may leave a link in its place. A record of the link alone would be the
-    // newest, and the records with the files would be thinned away.
-    if (status->isSymbolicLink() && latestNode && !S_ISLNK(latestNode->mac_st_mode)) {
+    if (status->isSymbolicLink()) {
       const Error error(RunControl::errorDomain, -1,
-                        "It has become a link, and what that leads to is not backed up. Please choose the folder's new "
-                        "place in the backup plan.");
+                        "It is a link, and what that leads to is not backed up. Please choose the place to which it "
+                        "leads in the backup plan.");
       run.errors.errorOccurred(error, *folder, "/", status);
-      continue;
+      // Users who move a folder to a larger disk may leave a link in its place. A record of the link alone would be the
+      // newest, and the records with the files would be thinned away.
+      if (latestNode && !S_ISLNK(latestNode->mac_st_mode)) continue;
     }
     auto& root = roots_[folder.get()];
     if (status->isDirectory()) {
@@ -33,8 +35,6 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
                                               rootNode(folder->latestCompleteBackupRecord), folder->keptRoots);
       work.push_back(root.get());
     } else {
-      if (status->isSymbolicLink())
-        run.log.writeLine(folder->realLocalPath() + " is a link; what it leads to is not backed up");
       work.push_back(NodeBackupItem(*folder, nullptr, 0, *status, status->isDataless()));
     }
   }
@@ -47,10 +47,10 @@ void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<con
   const auto same = folder.checkSame();
   if (node && !same) run.errors.errorOccurred(same.error(), folder, "/", fail(same.error()));
   // After a stop, all that was not read any more is missing in the node.
-  if (node && same && !run.control.stopRequested()) {
-    if (readsAgain(folder, node)) return;
-    finishFolder(run, prepared, folder, std::move(node));
-  }
+  const bool isRead = node && same && !run.control.stopRequested();
+  if (isRead && readsAgain(folder, node)) return;
+  folder.mountPointInUse = nullptr;
+  if (isRead) finishFolder(run, prepared, folder, std::move(node));
   roots_.erase(&folder);
   if (roots_.empty()) stack.finish();
 }
@@ -62,8 +62,10 @@ bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<co
   const ChangedDirSet moved = run.environment.fileChanges.takeMovedDirs(run.planDbId());
   for (const auto& [each, root] : roots_) each->movedDirs.unionChangedDirSet(moved);
   const std::string& path = folder.realLocalPath();
-  const bool anyWasMoved = folder.movedDirs.realPathIsChanged(path);
-  ChangedDirSet places = std::exchange(folder.movedDirs, {});
+  std::error_code error;
+  const std::string realPath = std::filesystem::canonical(path, error);  // the path may lead through links
+  ChangedDirSet places = std::exchange(folder.movedDirs, {}).seenFrom(path, error ? path : realPath);
+  const bool anyWasMoved = places.realPathIsChanged(path);
   places.unionChangedDirSet(folder.takeVanishedDirs());
   // Unchanged files may need a pack that was found to be gone only after the run had passed them.
   const size_t lostPacks = prepared.writer->countOfLostPacks();

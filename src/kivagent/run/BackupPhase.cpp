@@ -231,10 +231,17 @@ void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
 void backUp(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::backingUp;
   if (run.request.backsUp()) {
+    const size_t lostPacks = prepared.writer->countOfLostPacks();
     const bool isDone = backUpFolders(run, prepared);
-    // A pack was found to be gone after these folders had been read. The next run looks for the files that need it.
+    if (prepared.writer->countOfLostPacks() > lostPacks)
+      run.errors.errorOccurred(Error(RunControl::errorDomain, -1,
+                                     "Backed up data are gone from the storage location. What is still on this "
+                                     "computer is stored again, but older backups may lack files."));
+    // A pack was found to be gone after these folders had been read, or a stop has left them half read for the second
+    // time. The next run looks for the files that need the pack.
     for (const auto& folder : prepared.folders)
-      if (folder->countOfLostPacks < prepared.writer->countOfLostPacks())
+      if (folder->countOfLostPacks < prepared.writer->countOfLostPacks() ||
+          (folder->countOfLostPacks > 0 && folder->placesToReadAgain && !isDone))
         run.environment.fileChanges.addChangedDirWithRealPath(folder->realLocalPath());
     if (!isDone) return;
     if (prepared.plan.objectLockDays)

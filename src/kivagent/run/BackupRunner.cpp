@@ -78,8 +78,12 @@ void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
   std::unique_lock lock(mutex_);
   // The run must not go on, because the next volume that is mounted there may be on another disk.
   const bool isWritten = storageLocation_ && folderOnVolume(*storageLocation_, volume);
-  const bool isRead = mountPoints_.contains(volume.mountPoint) && run_.request.backsUp() && !volume.isMountedDMG &&
-                      !volume.dontBrowse && volume.owner == 0;
+  const bool isSource = std::ranges::any_of(mountPoints_, [&](const auto& folder) {
+    const auto mountPoint = folder.lock();
+    return mountPoint && *mountPoint == volume.mountPoint;
+  });
+  const bool isRead =
+      isSource && run_.request.backsUp() && !volume.isMountedDMG && !volume.dontBrowse && volume.owner == 0;
   lock.unlock();
   if (isRead || (isWritten && !isAutomounted(volume.mountPoint)))
     run_.control.giveUp(fmt::format("aborted because {} unmounted", volume.volumeName));
@@ -185,6 +189,10 @@ void BackupRunner::runPlan() {
   const bool hadErrors = run_.errors.count() > 0;  // later errors don't count
   if (hadErrors) isHeardOf_ = true;
   if (prepared_) removeSnapshots();
+  {
+    const std::lock_guard lock(mutex_);
+    storageLocation_.reset();  // the script may unmount it
+  }
   runScriptOf(plan().postflightScript);
 
   const Date endDate = now();
@@ -264,7 +272,7 @@ void BackupRunner::doRunPlan() {
   {
     const std::lock_guard lock(mutex_);
     storageLocation_ = prepared_->storageLocation;
-    for (const auto& folder : prepared_->folders) mountPoints_.insert(folder->realMountPoint());
+    for (const auto& folder : prepared_->folders) mountPoints_.push_back(folder->mountPointInUse);
   }
   if (run_.request.backsUp() && prepared_->folders.empty())
     run_.log.writeLine("No folders available to back up.");

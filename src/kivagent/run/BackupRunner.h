@@ -4,8 +4,8 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <thread>
+#include <vector>
 
 #include "kivagent/run/AllowedNetworks.h"
 #include "kivagent/run/PauseRules.h"
@@ -27,7 +27,7 @@ class BackupRunner final {
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
-  // Stops the run if it writes to the volume, or if it reads it and the volume is not one user's.
+  // Stops the run if it writes to the volume, or if it has still to read it and the volume is not one user's.
   void volumeWillOrDidUnmount(const Volume& volume);
 
   const BackupPlan& plan() const { return run_.request.plan; }
@@ -63,7 +63,8 @@ class BackupRunner final {
   std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // whether clients and reports tell of this run
   mutable std::mutex mutex_;                             // guards the next five
   std::optional<StorageLocation> storageLocation_;       // once it is open
-  std::set<std::string> mountPoints_;                    // of the folders, once they are open
+  // Of the folders, once they are open and until they have been read.
+  std::vector<std::weak_ptr<const std::string>> mountPoints_;
   std::optional<Date> manualResumeDate_, finishedDate_;
   bool manualResumeDateChanged_ = false;
   std::condition_variable_any wakeReporter_;

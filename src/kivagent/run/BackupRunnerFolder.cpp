@@ -23,7 +23,9 @@ BackupRunnerFolder::BackupRunnerFolder(BackupFolderPlan plan, Location location,
       realLocalPath_(
           stringByDeletingTrailingSlash(stringByAppendingPathComponent(location_.mountPoint, location_.relativePath))),
       source_(std::move(source)),
-      firstStatus_(firstStatus(*source_)) {}
+      firstStatus_(firstStatus(*source_)) {
+  mountPointInUse = std::make_shared<const std::string>(location_.mountPoint);
+}
 
 Result<std::unique_ptr<BackupRunnerFolder>> BackupRunnerFolder::create(BackupFolderPlan plan, Location location,
                                                                        std::unique_ptr<Source> source,
@@ -61,18 +63,21 @@ Result<> BackupRunnerFolder::addExclusions() {
        {constants.applicationSupportDir + "/cache.noindex", constants.uncMountsDir, constants.apfsSnapshotMountsDir})
     excludeExpressions_.addWildcardString(path);
   excludeExpressions_.addWildcardString(std::string(APFSSnapshot::namePrefix) + "*");
-  // Exclusions may leave out whole volumes. But one that matches all that is in a smaller folder doesn't count there:
-  // whoever has chosen the folder wants its files.
-  const bool isWholeVolume = location_.mountPoint == realLocalPath_;
+  const auto isUsable = [&](const std::string& pattern, const ExcludeExpressions& alone) {
+    if (!leavesNothing(alone)) return true;
+    unusableExclusions_.push_back(fmt::format("\"{}\" would exclude the whole folder", pattern));
+    return false;
+  };
   for (const auto& pattern : plan_.wildcardExcludes) {
     ExcludeExpressions alone;
     alone.addWildcardString(pattern);
-    if (isWholeVolume || !alone.matches(realLocalPath_, "any name that nobody gives"))
-      excludeExpressions_.addWildcardString(pattern);
-    else
-      unusableExclusions_.push_back(fmt::format("\"{}\" would exclude the whole folder", pattern));
+    const bool isForDirectories = pattern.ends_with('/') && !pattern.starts_with('/');
+    if (isUsable(pattern, alone))
+      (isForDirectories ? directoryExpressions_ : excludeExpressions_).addWildcardString(pattern);
   }
   for (const auto& pattern : plan_.regexExcludes) {
+    ExcludeExpressions alone;
+    if (alone.addRegex(pattern) && !isUsable(pattern, alone)) continue;
     const auto added = excludeExpressions_.addRegex(pattern);
     if (!added && added.error().code() != ExcludeExpressions::kMatchesAll) return added;
     if (!added) unusableExclusions_.push_back(added.error().description());
@@ -80,6 +85,16 @@ Result<> BackupRunnerFolder::addExclusions() {
   if (plan_.skipTMExcludes)
     for (const char* name : {".Trash", ".Trashes"}) excludeExpressions_.addWildcardString(name);
   return {};
+}
+
+// Exclusions may leave out whole volumes. But one that matches all that is in a smaller folder doesn't count there:
+// whoever has chosen the folder wants its files. An expression such as "^/home/anna/(?!Documents)" matches nearly every
+// name and is meant to, so the names that are there decide.
+bool BackupRunnerFolder::leavesNothing(const ExcludeExpressions& exclusion) const {
+  const auto isExcluded = [&](const std::string& name) { return exclusion.matches(realLocalPath_, name); };
+  if (location_.mountPoint == realLocalPath_ || !isExcluded("any name that nobody gives")) return false;
+  const auto directory = source_->openDirectory("/");
+  return !directory || std::ranges::all_of((*directory)->names().value_or(std::vector<std::string>()), isExcluded);
 }
 
 std::string BackupRunnerFolder::realLocalPath(const std::string& relativePath) const {
@@ -123,8 +138,9 @@ bool BackupRunnerFolder::itemIsExcluded(const std::string& directory, const std:
 bool BackupRunnerFolder::volumeIsExcluded() const {
   if (std::ranges::count(slashedIgnoredRelativePaths_, "/")) return true;
   const std::string& path = location_.mountPoint;
+  const std::string directory = stringByDeletingLastPathComponent(path), name = lastPathComponent(path);
   return path != "/" && path == realLocalPath_ &&
-         excludeExpressions_.matches(stringByDeletingLastPathComponent(path), lastPathComponent(path));
+         (excludeExpressions_.matches(directory, name) || directoryExpressions_.matches(directory, name));
 }
 
 uint64_t BackupRunnerFolder::exclusionCount() const {

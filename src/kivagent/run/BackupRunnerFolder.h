@@ -57,6 +57,10 @@ class BackupRunnerFolder final {
 
   // Paths in the folder begin with "/", the folder itself. An item is given by its directory and its name.
   bool itemIsExcluded(const std::string& directory, const std::string& name) const;
+  // Some exclusions are for directories only: those that end with a slash, such as "build/".
+  bool directoryIsExcluded(const std::string& directory, const std::string& name) const {
+    return directoryExpressions_.matches(realLocalPath(directory), name);
+  }
   bool volumeIsExcluded() const;  // of a folder that is a whole volume
   uint64_t exclusionCount() const;
   // Why some of the plan's exclusions don't count.
@@ -81,11 +85,14 @@ class BackupRunnerFolder final {
   // The only places that are read when the folder is read once more; absent the first time.
   std::optional<ChangedDirSet> placesToReadAgain;
   int timesReadAgain = 0;
+  // Null as soon as all is read: then the volume may be unmounted.
+  std::shared_ptr<const std::string> mountPointInUse;
   size_t countOfLostPacks = 0;  // that were known when the folder began to be read
 
  private:
   BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);
   Result<> addExclusions();
+  bool leavesNothing(const ExcludeExpressions& exclusion) const;
   void setMountPoints(const MountPoints& mountPoints);
 
   const BackupFolderPlan plan_;
@@ -95,7 +102,7 @@ class BackupRunnerFolder final {
   const Result<FileStatus> firstStatus_;  // of "/"
   std::vector<std::string> slashedIgnoredRelativePaths_;
   MountPoints slashedMountPoints_;  // those in the folder, as relative paths
-  ExcludeExpressions excludeExpressions_;
+  ExcludeExpressions excludeExpressions_, directoryExpressions_;
   std::vector<std::string> unusableExclusions_;
 
   mutable std::mutex mutex_;  // guards vanishedDirs_ and backupRecordErrors_

@@ -73,7 +73,7 @@ class Calculation {
         run_.control.wait(std::chrono::milliseconds(20));
       if (folder.itemIsExcluded(path, name)) continue;
       const auto status = entries.statusOf(name);
-      if (!status) continue;
+      if (!status || (status->isDirectory() && folder.directoryIsExcluded(path, name))) continue;
       if (!status->isDirectory()) {
         count(*status);
       } else if (!folder.plan().useDiskIdentifier || status->isOnMountOf(entries.status())) {

@@ -23,6 +23,15 @@ void ChangedDirSet::unionChangedDirSet(const ChangedDirSet& other) {
   for (const auto& [path, isSubtree] : other.entries_) add(path, isSubtree);
 }
 
+ChangedDirSet ChangedDirSet::seenFrom(std::string_view path, std::string_view realPath) const {
+  const std::string there = slashed(path), real = slashed(realPath);
+  ChangedDirSet seen;
+  if (subtreeAround(real) != entries_.end()) seen.add(there, true);
+  for (auto entry = entries_.lower_bound(real); entry != entries_.end() && entry->first.starts_with(real); ++entry)
+    seen.add(there + entry->first.substr(real.size()), entry->second);
+  return seen;
+}
+
 ChangedDirSet::Entries::const_iterator ChangedDirSet::subtreeAround(std::string_view slashedPath) const {
   auto next = entries_.upper_bound(slashedPath);
   if (next == entries_.begin()) return entries_.end();

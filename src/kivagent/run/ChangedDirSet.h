@@ -12,6 +12,8 @@ class ChangedDirSet final {
   void addSubtreeRealPath(std::string_view path);        // the directory and all below it
   void addScanDirectoryRealPath(std::string_view path);  // only its own entries
   void unionChangedDirSet(const ChangedDirSet& other);
+  // The changes at and below the directory, as they are seen from another path that leads there through links.
+  ChangedDirSet seenFrom(std::string_view path, std::string_view realPath) const;
 
   // Whether a backup must look into the directory: it has changed, or something below it, or a subtree around it.
   bool realPathIsChanged(std::string_view path) const;

@@ -15,10 +15,13 @@ bool isSameTime(Timespec stored, Timespec found) {
   return stored.seconds == found.seconds && (stored.nanoseconds == 0 || stored.nanoseconds == found.nanoseconds);
 }
 
-// The change time counts, too: programs can put back the modification time, but not the change time.
+// The change time counts, too: programs can put back the modification time, but not the change time. After a command
+// such as chown -R, two files may agree in all these, and one may then take the other's place. So the inode number
+// counts as well, unless the time of creation tells that it is the same file: on FAT, its number may be new.
 bool isUnchanged(const Node& node, const NodeBackupItem& item) {
   return !node.isTree() && (node.mac_st_mode & S_IFMT) == (item.mode & S_IFMT) && node.itemSize == item.size &&
-         isSameTime(node.modificationTime, item.modificationTime) && isSameTime(node.changeTime, item.changeTime);
+         isSameTime(node.modificationTime, item.modificationTime) && isSameTime(node.changeTime, item.changeTime) &&
+         (node.mac_st_ino == item.ino || isSameTime(node.creationTime, item.creationTime));
 }
 
 // Builds the new node of one file or link.
@@ -140,6 +143,8 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
       const bool isKept = node && directory && run.request.plan.keepDeletedFiles && !node->isTree();
       node = isKept ? std::make_shared<const Node>(node->copyWithDeleted(true)) : nullptr;
       Error error = read.error();
+      if (directory && !error.isNotFound())
+        if (auto last = directory->lastNodeOnVolume(worker, name())) node = std::move(last);
       if (wasDataless)
         error = error.errorWithModifiedDescription("Unable to materialize dataless file: " + error.description())
                     .with("NSUnderlyingError", std::make_shared<const Error>(error));

@@ -23,7 +23,9 @@ struct NodeBackupItem {
         wasDataless(wasDataless),
         size(status.size),
         modificationTime(status.modificationTime),
-        changeTime(status.changeTime) {}
+        changeTime(status.changeTime),
+        creationTime(status.creationTime),
+        ino(status.ino) {}
 
   // Takes over the previous node when nothing changed, else reads the file and stores its contents.
   void process(BackupItemWorker& worker) const;
@@ -39,6 +41,8 @@ struct NodeBackupItem {
   uint64_t size;
   Timespec modificationTime;
   Timespec changeTime;
+  Timespec creationTime;
+  uint64_t ino;
 };
 
 }  // namespace kiv

@@ -134,6 +134,9 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     if (!status && status.error().isNotFound()) folder_.addVanishedDir(path);
     // A file may have taken its place.
     if (status && status->isDirectory()) worker.describe(node_, *status);
+    // A disk in the folder that fails is as good as away.
+    const bool isThere = status ? status->isDirectory() : !status.error().isNotFound();
+    volumeIsAway_ = isThere && latestTree_ && isOnVolumeInFolder();
     return std::nullopt;
   }
   const FileStatus own = directory_->status();
@@ -155,9 +158,13 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   for (std::string& name : names) {
     if (folder_.itemIsExcluded(path, name)) continue;
     const auto status = directory_->statusOf(name);
+    if ((!status || status->isDirectory()) && folder_.directoryIsExcluded(path, name)) continue;
     if (!status) {
       run.errors.errorOccurred(status.error(), folder_, directory_->pathOf(name), status);
-      if (status.error().isNotFound()) vanished.push_back(std::move(name));
+      if (status.error().isNotFound())
+        vanished.push_back(std::move(name));
+      else if (auto last = lastNodeOnVolume(worker, name))
+        entries_.push_back({.name = std::move(name), .node = std::move(last)});
     } else if (isWanted(worker, name, *status)) {
       addEntry(std::move(name), *status, work);
     }
@@ -233,6 +240,18 @@ bool TreeBackupItem::isInDatalessSubtree() const {
   return item;
 }
 
+bool TreeBackupItem::isOnVolumeInFolder() const {
+  const TreeBackupItem* item = this;
+  while (item && !item->isMountPoint_) item = item->parent_;
+  return item;
+}
+
+std::shared_ptr<const Node> TreeBackupItem::lastNodeOnVolume(BackupItemWorker& worker, const std::string& name) const {
+  auto last = latestTree_ ? latestTree_->childNodeWithName(name) : nullptr;
+  const bool isOnOne = last && (last->isMountPoint() || isOnVolumeInFolder());
+  return isOnOne && worker.checkIndexed(name, last, folder_) ? last : nullptr;
+}
+
 // A volume that was mounted here isn't any more. Its files stay as they were in the last backup, if that has them.
 void TreeBackupItem::missVolume(BackupItemWorker& worker, const std::string& path) {
   volumeIsAway_ = latestTree_ && latestNode_->isMountPoint();
@@ -266,7 +285,9 @@ void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::stri
     for (const auto& [name, node] : tree.children()) {
       const bool isOnOne = volumeIsAway_ ? !node->isBehindMountPoint()
                                          : isOfRemovableDisk(folder_.realLocalPath(slashed(path) + name), *node);
-      if (isOnOne && !isPresent(name) && !folder_.itemIsExcluded(path, name)) addOlderVersion(absent[name], node);
+      const bool isExcluded =
+          folder_.itemIsExcluded(path, name) || (node->isTree() && folder_.directoryIsExcluded(path, name));
+      if (isOnOne && !isPresent(name) && !isExcluded) addOlderVersion(absent[name], node);
     }
   };
   if (latestTree_ && (volumeIsAway_ || isForRemovableDisks(folder_.realLocalPath(path)))) {
@@ -285,7 +306,7 @@ void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::stri
     }
     if (!volumeIsAway_ || onAbsentVolumes.empty())
       run.log.writeLine(fmt::format(
-          "{}: The volume is not mounted; its files stay as they were in the last backup. If it is gone for "
+          "{}: The volume is not mounted, or fails; its files stay as they were in the last backup. If it is gone for "
           "good, please exclude it.",
           folder_.realLocalPath(volumeIsAway_ ? path : place)));
     onAbsentVolumes.insert(name);

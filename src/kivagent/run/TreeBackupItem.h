@@ -58,6 +58,10 @@ class TreeBackupItem final {
   // Whether the directory lies where a volume was mounted in the last backup, or earlier in this one, and isn't now.
   // The volume's files then stay as they were, beside what is found in their place.
   bool volumeIsAway() const { return volumeIsAway_; }
+  // The entry's node in the latest record if it is on a volume that is mounted in the folder, and else null. It stays
+  // when the entry can't be read: disks that fail are mostly unmounted next, and then only this backup tells what was
+  // on them.
+  std::shared_ptr<const Node> lastNodeOnVolume(BackupItemWorker& worker, const std::string& name) const;
 
   // Makes a node of what has been read by now of the directory and all below it; null before the directory was listed.
   // To be called only while no worker runs.
@@ -82,6 +86,7 @@ class TreeBackupItem final {
   bool isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
   bool isInDatalessSubtree() const;
+  bool isOnVolumeInFolder() const;
   void missVolume(BackupItemWorker& worker, const std::string& path);
   std::shared_ptr<const Tree> treeBeforeMoves(BackupItemWorker& worker, const std::string& path) const;
   void keepAbsentEntries(BackupItemWorker& worker, const std::string& path);
