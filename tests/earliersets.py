@@ -376,7 +376,7 @@ class Bucket:
         self.location, self.computer, self.keys, self.uuid = location, computer, keys, bucket
         self.folder = f"{location}/{computer}"
         self.settings = self.read_settings()
-        self.type = int(self.settings["StorageType"])
+        self.type = int(self.settings.get("StorageType", 1))
         self.local_path = unescape(self.settings["LocalPath"])
         self.packed = {"trees": {}, "blobs": {}}  # name: (path, offset of the record, length of the data)
         for kind in self.packed:
@@ -572,6 +572,8 @@ def start_bucket(location, computer, keys, source, options):
         settings |= {"VaultName": f"vault-{bucket[:8]}", "VaultCreatedTime": 400_000_000}  # seconds since 2001
     if options.settings == "binary":
         settings["StorageType"] = str(options.type)
+    if options.old_excludes and options.type == 1:
+        del settings["StorageType"]
     data = plistlib.dumps(settings, fmt=plistlib.FMT_BINARY if options.settings == "binary" else plistlib.FMT_XML)
     if options.settings == "encrypted":
         data = b"encrypted" + seal(settings_keys(keys), data)
@@ -1253,7 +1255,7 @@ def parse(words):
     add("--keys", type=int, choices=[0, 1, 2, 3], default=3, help="the version of the dat file; 0: there is none")
     add("--stray", action="store_true", help="settings of a bucket that are no property list")
     add("--settings", choices=["xml", "binary", "encrypted"], default="xml")
-    add("--old-excludes", action="store_true", help="the other form of exclusions")
+    add("--old-excludes", action="store_true", help="the other form of exclusions, and no storage type 1")
     add("--type", type=int, choices=[1, 2, 3], default=1, help="storage type: 2 vault, 3 class GLACIER of S3")
     add = kiv5.add_argument_group("the backup").add_argument
     add("--commit", type=int, choices=[2, 3, 4, 5, 7, 8, 9, 10, 12], default=12, help="version")

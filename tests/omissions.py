@@ -47,11 +47,11 @@ class Changes(PlanTest):
         self.assertLess(activity["finishedTime"] - activity["createdTime"], 10)  # five tries take 12 seconds
 
     def test_exclusions_as_people_write_them(self):
-        for name in "Downloads/file", "other/Downloads/file", "other/node_modules/file":
+        for name in "Downloads/file", "other/Downloads/file", "other/node_modules/file", "other/archive/file":
             self.write(name)
         plan = self.add_plan()
         (folder,) = plan["backupFolderPlansByUUID"].values()
-        folder |= {"ignoredRelativePaths": ["Downloads"], "wildcardExcludes": ["node_modules/"]}
+        folder |= {"ignoredRelativePaths": ["Downloads"], "wildcardExcludes": ["node_modules/", "a*"]}
         self.back_up(self.agent.put("/api/v1/backups", **plan))
         restored = self.restored(plan)
         self.assertEqual([path.parent for path in restored.rglob("file")], [restored / "other/Downloads"])

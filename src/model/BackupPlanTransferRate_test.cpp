@@ -29,15 +29,16 @@ TEST(BackupPlanTransferRate, FollowsTheWindow) {
       {"09:00", "09:00", "2024-05-15 12:00", false, "2024-05-16 09:00"},
   };
   for (const auto& c : cases) {
-    const Json json = {
-        {"enabled", true}, {"scheduleType", "Scheduled"}, {"startTimeOfDay", c.start}, {"endTimeOfDay", c.end},
-        {"maxKBPS", 100},  {"daysOfWeek", {"Wed"}}};
+    Json json = {{"enabled", true}, {"scheduleType", "Scheduled"}, {"startTimeOfDay", c.start}, {"endTimeOfDay", c.end},
+                 {"maxKBPS", 100},  {"daysOfWeek", {"Wed"}}};
     const Date now = dateFromText(c.now, kPattern).value();
     EXPECT_EQ(BackupPlanTransferRate::currentThrottle(json, now), (HTTPThrottle{c.limited ? 2 : 0, 100}))
         << c.start << " " << c.now;
     EXPECT_EQ(textFromDate(BackupPlanTransferRate::earliestNextThrottleChange(json, now).value(), kPattern),
               c.nextChange)
         << c.start << " " << c.now;
+    json.erase("scheduleType");
+    EXPECT_EQ(BackupPlanTransferRate::currentThrottle(json, now), (HTTPThrottle{c.limited ? 2 : 0, 100})) << "no type";
   }
 }
 

@@ -101,7 +101,10 @@ Result<> KivService::uploadKivPremiumStats(const std::string& gcsCreds, const st
   TRY(checkTexts(body));
   ServiceRequest request = TRY(requestTo("/premiumapi/v2/computers/stats"));
   request.body = written(body);
-  TRY(request.performPersistently([](const Error& error) { return error.isTransientError(); }, pause_, opDelegate_));
+  const auto mayPass = [](const Error& error) {
+    return error.isTransientError() || (error.domain() == errorDomain && error.code() >= 500);
+  };
+  TRY(request.performPersistently(mayPass, pause_, opDelegate_));
   return {};
 }
 

@@ -143,7 +143,7 @@ Result<Kiv5Bucket> Kiv5Bucket::parse(const std::string& computerUUID, const std:
   bucket.localPath = kiv5Text(plist, "LocalPath");
   bucket.localMountPoint = kiv5Text(plist, "LocalMountPoint");
   bucket.vaultName = kiv5Text(plist, "VaultName");
-  if (plist.contains("StorageType")) bucket.storageType = number(plist, "StorageType");
+  bucket.storageType = number(plist, "StorageType");
   bucket.skipDuringBackup = json::truth(plist, "SkipDuringBackup").value_or(false);
   bucket.skipIfNotMounted = json::truth(plist, "SkipIfNotMounted").value_or(false);
   bucket.excludeItemsWithTimeMachineExcludeMetadataFlag =

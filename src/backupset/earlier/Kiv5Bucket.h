@@ -32,7 +32,7 @@ struct Kiv5Bucket {
   std::string computerUUID, bucketUUID;  // as its path says
   std::optional<std::string> bucketName, localPath, localMountPoint;
   std::optional<std::string> vaultName;  // of a bucket in a vault
-  uint32_t storageType = BlobKey::kStandard;
+  uint32_t storageType = 0;              // as in BlobKey; 0, when the settings have none, is the standard one
   bool skipDuringBackup = false;
   bool skipIfNotMounted = false;
   bool excludeItemsWithTimeMachineExcludeMetadataFlag = false;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/BackupRecordList.h"
 #include "backupset/read/CachedFile.h"
 #include "backupset/read/TestLocation.h"
 #include "core/codec/LZ4Compressor.h"
@@ -137,6 +138,28 @@ TEST_F(BackupRecordReaderTest, ReadsEncryptedRecordsWithTheirKeysOnly) {
   EXPECT_TRUE(read(nullptr, 2));
   EXPECT_EQ(read(nullptr, 1).error().code(), -46);
   EXPECT_TRUE(read(decryptor.get(), 2).error().description().starts_with("Error decrypting backup record /"));
+}
+
+TEST_F(BackupRecordReaderTest, ListAnswersForDates) {
+  std::vector<BackupRecord> records = {record(4), record(3), record(2), record(1), record(0)};
+  records.front().archived = true;
+  const BackupRecordList list(records);
+  EXPECT_EQ(list.newestBackupRecord()->creationDate, date(3));
+  EXPECT_EQ(list.oldestBackupRecord()->creationDate, date(0));
+  const auto between = [&](int64_t from, int64_t to) {
+    return numbers(list.reverseChronoBackupRecordsBetween(date(from), date(to)));
+  };
+  EXPECT_THAT(between(1, 2), ElementsAre(2, 1));
+  EXPECT_THAT(between(-5, 9), ElementsAre(3, 2, 1, 0));
+  EXPECT_THAT(between(2, 1), IsEmpty());
+  EXPECT_THAT(between(5, 9), IsEmpty());
+  const std::string first = record(0).relativePath(), second = record(1).relativePath();
+  EXPECT_THAT(list.reverseChronoBackupRecordRelativePathsBetween(date(0), date(1)), ElementsAre(second, first));
+  EXPECT_THAT(list.reverseChronoBackupRecordRelativePaths(), testing::SizeIs(4));
+  EXPECT_EQ(list.newestBackupRecordBetween(date(0), date(2))->creationDate, date(2));
+  EXPECT_EQ(list.newestBackupRecordBetween(date(7), date(8)), nullptr);
+  EXPECT_EQ(list.backupRecordWithRelativePath(record(1).relativePath())->creationDate, date(1));
+  EXPECT_EQ(list.backupRecordWithRelativePath(record(4).relativePath()), nullptr);
 }
 
 }  // namespace

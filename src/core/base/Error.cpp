@@ -141,7 +141,9 @@ bool isTransient(const Error& error) {
   if (code == -11 || error.isSSLError() || isTransientSSHError(error)) return true;  // -11 is a read time-out
   if (domain == kPosixErrorDomain)
     return isOneOf(code, {16, 32, 40, 41, 49, 50, 51, 52, 53, 54, 55, 56, 57, 60, 61, 64, 65, 89});
+  if (domain == "kCFErrorDomainCFNetwork") return true;
   if (domain == kURLErrorDomain) return isOneOf(code, {-1001, -1003, -1004, -1005, -1006, -1008, -1009, -1017});
+  if (domain == "NSOSStatusErrorDomain") return code >= -9849 && code <= -9800;  // of TLS
   if (domain == "SFTPServerErrorDomain" && code == -37) {
     LOG_DEBUG("SFTP error is transient: ERROR_SFTP_SERVER_UNAVAILABLE");
     return true;
@@ -161,7 +163,10 @@ bool isTransient(const Error& error) {
   if (domain == "B2ErrorDomain")
     return isServerTrouble(code) ||
            (code == 400 && error.text("b2Message").value_or("").contains("java.net.SocketTimeoutException"));
-  return isServerTrouble(code);  // the positive codes of all other services are HTTP statuses
+  if (domain == "DropboxErrorDomain" || domain == "MSGraphErrorDomain" || domain == "GoogleCloudStorageErrorDomain" ||
+      domain == "AmazonDriveErrorDomain")
+    return isServerTrouble(code);
+  return false;
 }
 
 }  // namespace

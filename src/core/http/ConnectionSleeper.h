@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "core/http/DataTransferDelegate.h"
@@ -13,14 +14,16 @@ namespace kiv {
 // most. Any thread may use it.
 class ConnectionSleeper final {
  public:
-  // To be called after each piece.
+  // To be called after each piece. The time counts from the first call, which doesn't wait.
   void sleepWithBytesTransmittedThisTime(uint64_t count, const HTTPThrottle& throttle) {
     const uint64_t rate = throttle.bytesPerSecond();
     if (!rate) return;
     const std::chrono::duration<double> time(static_cast<double>(count) / static_cast<double>(rate));
     std::unique_lock lock(mutex_);
-    due_ = std::max(due_, Clock::now() - std::chrono::seconds(1)) + std::chrono::duration_cast<Clock::duration>(time);
-    const auto due = due_;
+    const auto now = Clock::now();
+    due_ =
+        due_ ? std::max(*due_, now - std::chrono::seconds(1)) + std::chrono::duration_cast<Clock::duration>(time) : now;
+    const auto due = *due_;
     lock.unlock();
     std::this_thread::sleep_until(due);
   }
@@ -28,7 +31,7 @@ class ConnectionSleeper final {
  private:
   using Clock = std::chrono::steady_clock;
   std::mutex mutex_;                      // guards due_
-  Clock::time_point due_ = Clock::now();  // when all that was sent has taken the time that it should
+  std::optional<Clock::time_point> due_;  // when all that was sent has taken the time that it should
 };
 
 }  // namespace kiv

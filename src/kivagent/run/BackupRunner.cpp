@@ -253,6 +253,8 @@ void BackupRunner::checkFullDiskAccess() {
 }
 
 void BackupRunner::doRunPlan() {
+  const bool isSilent = !isHeardOf_;  // until the storage location can be reached
+  if (!isSilent) checkFullDiskAccess();
   saveVersion();
   if (!runScriptOf(plan().preflightScript)) return;
   // Adds what the script has changed, and what changed while the run waited for its start.
@@ -264,7 +266,7 @@ void BackupRunner::doRunPlan() {
   if (!storageLocationIsReachable()) return;
   isHeardOf_ = true;
   chooseValidation(run_, run_.startDate);
-  checkFullDiskAccess();
+  if (isSilent) checkFullDiskAccess();
   auto prepared = std::make_unique<PreparedRun>();
   const auto ready = prepareRun(run_, *prepared);
   prepared_ = std::move(prepared);

@@ -92,7 +92,7 @@ Result<> BackupRunnerFolder::addExclusions() {
 // name and is meant to, so the names that are there decide.
 bool BackupRunnerFolder::leavesNothing(const ExcludeExpressions& exclusion) const {
   const auto isExcluded = [&](const std::string& name) { return exclusion.matches(realLocalPath_, name); };
-  if (location_.mountPoint == realLocalPath_ || !isExcluded("any name that nobody gives")) return false;
+  if (location_.mountPoint == realLocalPath_ || !isExcluded(std::string(200, '\1'))) return false;
   const auto directory = source_->openDirectory("/");
   return !directory || std::ranges::all_of((*directory)->names().value_or(std::vector<std::string>()), isExcluded);
 }

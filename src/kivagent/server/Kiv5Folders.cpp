@@ -140,7 +140,7 @@ BackupFolderPlan folderPlan(const Kiv5Bucket& bucket, bool usesS3IA) {
   for (const std::string& path : bucket.ignoredRelativePaths)
     folder.ignoredRelativePaths.push_back(path.starts_with('/') ? path : "/" + path);
   for (const Kiv5BucketExclude& exclude : bucket.bucketExcludes) addExclude(folder, exclude);
-  const bool isStandard = bucket.storageType == BlobKey::kStandard;
+  const bool isStandard = bucket.storageType == BlobKey::kStandard || bucket.storageType == 0;
   folder.blobStorageClass = !isStandard ? "GLACIER" : usesS3IA ? "STANDARD_IA" : "STANDARD";
   return folder;
 }

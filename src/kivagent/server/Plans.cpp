@@ -155,9 +155,12 @@ static Result<> takeFolders(KivServer& server, BackupPlan& plan,
   };
   TRY(takeFolderUUIDs(plan));
   for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
-    for (const std::string& pattern : folder.regexExcludes) TRY(ExcludeExpressions().addRegex(pattern));
     const std::string path = folder.localPath.value_or("");
     const auto found = stored.find(uuid);
+    // An unusable expression that the plan has already must not keep other things from being changed.
+    for (const std::string& pattern : folder.regexExcludes)
+      if (found == stored.end() || !std::ranges::count(found->second.regexExcludes, pattern))
+        TRY(ExcludeExpressions().addRegex(pattern));
     const BackupFolderPlan& before = found == stored.end() ? folder : found->second;
     // Where only the path has changed, the folder is no longer the one on that disk.
     if (!path.empty() && path != before.localPath && place(folder) == place(before)) folder.useDiskIdentifier = false;
@@ -216,10 +219,11 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
   else
     complete.update(document);
-  // A client that names a mail server or a rate wants it to be used, but the defaults are the online service and no
-  // limit.
+  // A client that names a mail server, a rate or a time for it wants it to be used, but the defaults are the online
+  // service, no limit, and at all times.
   for (const auto& [settings, given, implied] :
-       {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled")})
+       {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled"),
+        std::tuple("transferRateJSON", "startTimeOfDay", "scheduleType")})
     if (const Json* part = json::object(document, settings); part && part->contains(given) && !part->contains(implied))
       complete[settings].erase(implied);
   plan = BackupPlan::fromJSON(complete);

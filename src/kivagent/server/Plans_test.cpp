@@ -127,11 +127,12 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   expected["backupFolderPlansByUUID"].erase(folder);
   expectAfter({{"backupFolderPlansByUUID", {{folder, nullptr}}}});
 
-  // A client that names a mail server or a rate wants it to be used.
-  const Json settings{{"emailReportJSON", {{"hostname", "mail"}}}, {"transferRateJSON", {{"maxKBPS", 300}}}};
+  // A client that names a mail server, a rate or a time for it wants it to be used.
+  const Json settings{{"emailReportJSON", {{"hostname", "mail"}}},
+                      {"transferRateJSON", {{"maxKBPS", 300}, {"startTimeOfDay", "09:00"}}}};
   expected.merge_patch(settings);
   expected["emailReportJSON"].erase("type");
-  expected["transferRateJSON"].erase("enabled");
+  for (const char* implied : {"enabled", "scheduleType"}) expected["transferRateJSON"].erase(implied);
   expectAfter(settings);
 
   // A whole document removes what it leaves out.
@@ -143,6 +144,10 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   };
   EXPECT_THAT(withRegex("\\.iso$|"), HasSubstr("matches an empty text"));
   EXPECT_THAT(withRegex("a("), HasSubstr("invalid regular expression"));
+  BackupPlan old = valueOf(server_->plans.backupPlanWithDbId(expected["id"]));
+  old.backupFolderPlansByUUID[folder] = {.backupFolderUUID = folder, .regexExcludes = {"a("}};
+  valueOf(server_->plans.saveBackupPlan(old));
+  EXPECT_EQ(save({{"id", expected["id"]}, {"threadCount", 2}}), "") << "what was stored earlier is no obstacle";
   for (const Json& schedule : {Json("Manual"), Json()})
     EXPECT_THAT(save({{"id", expected["id"]}, {"scheduleJSON", schedule}}), HasSubstr("scheduleJSON"));
 }

@@ -59,9 +59,9 @@ Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
     const auto enough = std::ranges::find_if(usedAfter, [&](double amount) { return amount <= limit(); });
     if (enough == usedAfter.end()) {
       const double least = records.empty() ? used : usedAfter.back();
-      const std::string_view outcome = records.empty()
-                                           ? "No backup records available to delete"
-                                           : "Deleting no backup records, since that can't reach the budget";
+      const std::string outcome =
+          records.empty() ? fmt::format("No {}backup records available to delete", hasDeletedRecord_ ? "more " : "")
+                          : "Deleting no backup records, since that can't reach the budget";
       const std::string needed = region_ ? fmt::format("${:.2f}", std::ceil(least * 100) / 100)
                                          : descriptionForSize(static_cast<uint64_t>(least));
       environment_.writeLine(fmt::format("{}: the data that must stay take {}", outcome, needed));
@@ -140,6 +140,7 @@ Result<> BudgetEnforcer::deleteRecord(const Record& record, OpDelegate* opDelega
   if (isInUse(record.relativePath)) return {};  // a restore has begun meanwhile
   TRY(shouldContinue(opDelegate));
   if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) return {};
+  hasDeletedRecord_ = true;
   environment_.writeLine("Deleting backup record: " + localText(record.created));
   if (environment_.recordWasDeleted) environment_.recordWasDeleted(record.backupFolderUUID, record.created);
   return {};

@@ -61,6 +61,7 @@ class BudgetEnforcer final {
   const StorageLocation storageLocation_;
   const BackupRecordThinner::Environment environment_;
   const AWSRegion* region_ = nullptr;
+  bool hasDeletedRecord_ = false;
 };
 
 }  // namespace kiv

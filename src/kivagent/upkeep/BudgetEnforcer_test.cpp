@@ -89,6 +89,7 @@ TEST_F(BudgetEnforcerTest, SparesWhatMustStay) {
   EXPECT_THAT(records("A"), ElementsAre(newest, complete, archived, locked, used, refused));
   EXPECT_THAT(records("B"), SizeIs(3));
   EXPECT_EQ(deleted_, "A");
+  EXPECT_THAT(lines_, Contains(HasSubstr("No more backup records available to delete")));
 }
 
 TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {

@@ -26,6 +26,10 @@ constexpr CloudRules kRules{
     .errorOf = errorOf,
     .isRepeatedUnasked = [](const Error& error,
                             int) { return error.domain() == kDomain && (error.code() == 429 || error.code() == 500); },
+    .isTransient =
+        [](const Error& error) {
+          return error.isTransientError() || (error.domain() == kDomain && (error.code() == 408 || error.code() > 500));
+        },
     .timeLimit = CloudRules::Seconds(600),
 };
 

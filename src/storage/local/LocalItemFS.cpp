@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -181,6 +182,9 @@ Result<Item> LocalItemFS::createFile(ByteView contents, const std::string& path,
                                      std::optional<Date>, DataTransferDelegate* dtd, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
   if (tempDir_.empty()) return fail(kErrorDomain, -1, "no tempDir set");
+  if (contents.size() > 128 && std::ranges::all_of(contents, [](uint8_t byte) { return byte == 0; }))
+    return fail(kErrorDomain, -139,
+                fmt::format("Encountered {} unexpected null(s) while writing to {}", contents.size(), path));
 
   TRY(checkMounted());
   auto written = writeAndMove(contents, path);

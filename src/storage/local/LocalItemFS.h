@@ -41,6 +41,7 @@ class LocalItemFS final : public ItemFS {
                                      DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<uint64_t> readContentsOfRange(std::optional<ByteRange> range, const std::string& path, ByteSpan buffer,
                                        DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
+  // Refuses (-139) contents that are longer than 128 bytes and all zeros: no object is, so the memory is corrupt.
   Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
                           std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* opDelegate) override;
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versionIds,

@@ -49,8 +49,13 @@ class LocalItemFSTest : public testing::Test {
   LocalItemFS fs_{directory_, directory_, "/temp"};
 };
 
-TEST_F(LocalItemFSTest, LeavesNoTemporaryFiles) {
-  ASSERT_TRUE(create(fs_, bytesOf("x"), at("b")));
+TEST_F(LocalItemFSTest, RefusesObjectsOfZerosAndLeavesNoTemporaryFiles) {
+  Bytes zeros(129);
+  EXPECT_EQ(create(fs_, zeros, at("a")).error().code(), -139);
+  EXPECT_TRUE(create(fs_, ByteView(zeros).first(128), at("b")));
+  zeros.back() = 1;
+  EXPECT_TRUE(create(fs_, zeros, at("c")));
+
   std::filesystem::create_directory(at("d"));
   EXPECT_FALSE(create(fs_, bytesOf("x"), at("d"))) << "a directory is not replaced";
   EXPECT_EQ(create(fs_, bytesOf("x"), at("b/below")).error().code(), -1);
@@ -59,7 +64,7 @@ TEST_F(LocalItemFSTest, LeavesNoTemporaryFiles) {
 
   LocalItemFS reader;
   EXPECT_EQ(create(reader, bytesOf("x"), at("e")).error().description(), "no tempDir set");
-  EXPECT_TRUE(reader.itemAtPath(at("b"), nullptr));
+  EXPECT_TRUE(reader.itemAtPath(at("c"), nullptr));
 }
 
 TEST_F(LocalItemFSTest, ReadsNothingLongerThanAnyObject) {

@@ -20,19 +20,21 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
                  fmt::format("{}: HTTP error {}", request.forLog(), reply.status));
   }
 
+  const Json* const details = json::object(*parsed, "error");
+  const auto reason = details ? json::text(*details, "code") : std::nullopt;
   int64_t code = reply.status == 403 ? code::kRefused : reply.status;
+  // A 404 with another reason is about more than the item, such as the whole drive: then nothing is known of the item.
+  if (reply.status == 404 && reason.value_or("itemNotFound") == "itemNotFound") code = code::kNotFound;
   ErrorInfo info;
   std::string text = fmt::format("HTTP error {}", reply.status);
-  if (const Json* const details = json::object(*parsed, "error")) {
+  if (details) {
     for (const auto& [name, value] : details->items())
       info[name] = json::text(*details, name).value_or(json::write(value));
     const auto message = json::text(*details, "message"), localized = json::text(*details, "localizedMessage");
     if (message) text = fmt::format("{}: {}", request.forLog(), *message);
     if (message && localized) text += fmt::format(" ({})", *localized);
-    // Any other 404 is about more than the item, such as the whole drive: then nothing is known of the item.
-    if (reply.status == 404 && json::text(*details, "code") == "itemNotFound") code = code::kNotFound;
     // Another attempt is of no use: waiting makes no room.
-    if (reply.status == 507 || json::text(*details, "code") == "quotaLimitReached") {
+    if (reply.status == 507 || reason == "quotaLimitReached") {
       code = -43;
       text += ". This Microsoft account is full. Please make room in it, or keep fewer backups. Removed backups may "
               "still lie in its trash.";

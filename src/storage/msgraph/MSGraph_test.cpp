@@ -61,6 +61,8 @@ TEST_F(MSGraphTest, KnowsWhatARefusalMeans) {
            std::tuple{404, json, R"({"error": {"code": "itemNotFound", "message": "no"}})", -2,
                       "GET https://graph.microsoft.com/v1.0/me/: no"},
            {404, json, R"({"error": {"code": "ResourceNotFound", "message": "no drive"}})", 404, "no drive"},
+           {404, json, R"({"error": {"message": "no"}})", -2, "me/: no"},
+           {404, json, "{}", -2, "HTTP error 404"},
            {404, "text/html", "?", 404, "GET https://graph.microsoft.com/v1.0/me/: HTTP error 404"},
            {403, json, R"({"error": {"message": "no", "localizedMessage": "nein"}})", -12, "no (nein)"},
            {507, json, R"({"error": {"code": "quotaLimitReached", "message": "no"}})", -43, "lie in its trash"},

@@ -44,6 +44,11 @@ constexpr CloudRules kRules{
         [](const Error& error, int) {
           return error.domain() == PCloud::kErrorDomain && (error.code() == 429 || error.code() == 500);
         },
+    .isTransient =
+        [](const Error& error) {
+          return error.isTransientError() ||
+                 (error.domain() == PCloud::kErrorDomain && (error.code() == 408 || error.code() > 500));
+        },
     .attempts = 22,
     .longestAnswer = 8 * WriteBuffer::kLongestAnswer,  // a listing has one page, however long
 };

@@ -65,12 +65,6 @@ TEST_F(SFTPItemFSTest, KeepsConnectionsForAWhile) {
   EXPECT_EQ(connectAndRelease(login), 3) << "idle for too long";
 }
 
-TEST_F(SFTPItemFSTest, KnowsHowMuchSpaceThereIs) {
-  std::filesystem::create_directory(at(""));
-  const uint64_t free = std::filesystem::space(server_.files()).available;
-  EXPECT_NEAR(static_cast<double>(fs_.freeBytesAtPath(at("")).value()), static_cast<double>(free), 1e9);
-}
-
 TEST_F(SFTPItemFSTest, SurvivesKilledSessionsAndCutLines) {
   const Bytes large = dataWithRandomBytesOfLength(3'000'000);
   ASSERT_TRUE(create(large, at("object")));
@@ -225,6 +219,8 @@ TEST_F(SFTPItemFSTest, FullDiskKeepsWhatWasThere) {
     return fs.createFile(Bytes(size, 1), disk + "/packs/" + name, {}, {}, nullptr, &patient_);
   };
   EXPECT_TRUE(create(300'000, "a"));
+  EXPECT_LT(fs.freeBytesAtPath(disk).value(), 1'000'000);
+  EXPECT_EQ(fs.freeBytesAtPath(server_.files()).value(), std::numeric_limits<int64_t>::max());
   for (const char* name : {"a", "b"}) EXPECT_FALSE(create(900'000, name));
   EXPECT_EQ(fs.itemsByNameInDirectory(disk + "/packs", false, nullptr)->size(), 1);
   EXPECT_EQ(fs.contentsOfFileAtPath(disk + "/packs/a", true, nullptr, nullptr), Bytes(300'000, 1));

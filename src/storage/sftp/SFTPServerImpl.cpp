@@ -26,6 +26,7 @@ constexpr int64_t kServerUnavailable = -37, kFingerprintChanged = -30;
 // These sizes keep 2 MB under way, which fills a line with long delays: when reading, the library asks for four times
 // what there is room for. With more, OpenSSH's server spends its time on its own queue.
 constexpr size_t kReadSize = 500'000, kWriteSize = 2'000'000;
+constexpr uint64_t kRoomForAnyObject = 100'000'000;
 
 constexpr std::array kStatusTexts = {"OK",
                                      "EOF",
@@ -506,7 +507,8 @@ Result<bool> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
 Result<uint64_t> SFTPServerImpl::freeBytesAtPath(const std::string& path) {
   LIBSSH2_SFTP_STATVFS space{};
   if (finish([&] { return ::libssh2_sftp_statvfs(sftp_, path.c_str(), path.size(), &space); }) == 0) {
-    if (space.f_frsize > 0 && space.f_blocks > 0) return space.f_bavail * space.f_frsize;
+    const uint64_t free = space.f_bavail * space.f_frsize;
+    if (space.f_frsize > 0 && space.f_blocks > 0 && free < kRoomForAnyObject) return free;
   } else if (const Error error = lastError(fmt::format("sftp statvfs({})", path)); error.isTransientError()) {
     return fail(error);
   }

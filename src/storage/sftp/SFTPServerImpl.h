@@ -68,8 +68,9 @@ class SFTPServerImpl final {
   // False if there was nothing to remove. A directory must be empty.
   Result<bool> removeFileAtPath(const std::string& path);
   Result<bool> removeDirectoryAtPath(const std::string& path);
-  Result<uint64_t> freeBytesAtPath(
-      const std::string& path);  // the largest signed 64-bit value if the server can't tell
+  // The largest signed 64-bit value, so that small servers get backups, too, unless the server is all but full. Then
+  // old backups must make room.
+  Result<uint64_t> freeBytesAtPath(const std::string& path);
 
  private:
   using Clock = std::chrono::steady_clock;

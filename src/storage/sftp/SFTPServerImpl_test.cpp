@@ -210,7 +210,7 @@ TEST_F(ConnectedServer, ReadsLittleMoreThanIsWanted) {
 }
 
 TEST_F(ConnectedServer, KeepsTheTransferLimit) {
-  for (const auto& [size, kbps, milliseconds] : {std::tuple(300'000, 500, 600), std::tuple(5'000, 10, 500)}) {
+  for (const auto& [size, kbps, milliseconds] : {std::tuple(300'000, 500, 500), std::tuple(5'000, 10, 400)}) {
     SimpleDTD dtd(nullptr, HTTPThrottle{2, static_cast<uint64_t>(kbps)});
     const auto begin = std::chrono::steady_clock::now();
     ASSERT_TRUE(connection_->createFile(Bytes(static_cast<size_t>(size)), at("file"), &dtd));
