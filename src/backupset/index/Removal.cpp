@@ -290,7 +290,7 @@ Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& r
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfBlobPacks(bool areLost) {
   return inDatabase([&](Connection& db) {
     return paths(db.query("SELECT rd.path, pf.filename FROM pack_files pf, relative_dirs rd WHERE pf.is_deleted = ? "
-                          "AND pf.committed = 1 AND rd.id = pf.relative_dir_id "
+                          "AND pf.committed = 1 AND pf.storage_class != 'GLACIER_VAULT' AND rd.id = pf.relative_dir_id "
                           "AND EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id)",
                           areLost));
   });

@@ -149,6 +149,13 @@ void BackupSetWriter::addLostPack(const std::string& relativePath) {
   countOfLostPacks_ = lostPacks_.size();
 }
 
+// A check that was stopped, or for which the storage location couldn't be reached, says nothing about the object.
+static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
+  TRY(shouldContinue(opDelegate));
+  if (error.isTransientError() && !error.isRefusalByS3()) return fail(error);
+  return {};
+}
+
 // Where one pack is lost, others may be, too: somebody has deleted a directory, or a file system was repaired. So the
 // first one has all others looked for, and not only those that later puts happen to need.
 Result<> BackupSetWriter::packIsLost(const std::string& relativePath, OpDelegate* opDelegate) {
@@ -157,19 +164,23 @@ Result<> BackupSetWriter::packIsLost(const std::string& relativePath, OpDelegate
     addLostPack(pack);
     return {};
   };
-  TRY(enter(relativePath));
-  if (knowsAllLostPacks_) return {};
-  std::map<std::string, std::vector<std::string>> packsByDirectory;
-  for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(false)))
-    packsByDirectory[stringByDeletingLastPathComponent(pack)].push_back(std::move(pack));
-  TRY(inParallel(packsByDirectory, [&](const auto& directory) -> Result<> {
-    const auto items = TRY(slfs_.itemsByNameIfPresent(directory.first, opDelegate));
-    for (const std::string& pack : directory.second)
-      if (!items.contains(lastPathComponent(pack)) && !TRY(isStored(pack, opDelegate))) TRY(enter(pack));
-    return {};
-  }));
-  knowsAllLostPacks_ = true;
-  return {};
+  const std::lock_guard lock(searchMutex_);
+  if (!knowsAllLostPacks_) {
+    std::map<std::string, std::vector<std::string>> packsByDirectory;
+    for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(false)))
+      if (pack != relativePath) packsByDirectory[stringByDeletingLastPathComponent(pack)].push_back(std::move(pack));
+    TRY(inParallel(packsByDirectory, [&](const auto& directory) -> Result<> {
+      const auto items = slfs_.itemsByNameIfPresent(directory.first, opDelegate);
+      if (!items && (items.error().code() == code::kNotMounted || items.error().code() == code::kConnectionLost))
+        return fail(items.error());
+      if (!items) return checkWasMade(items.error(), opDelegate);  // a damaged directory: nothing is known of its packs
+      for (const std::string& pack : directory.second)
+        if (!items->contains(lastPathComponent(pack)) && !TRY(isStored(pack, opDelegate))) TRY(enter(pack));
+      return {};
+    }));
+    knowsAllLostPacks_ = true;
+  }
+  return enter(relativePath);  // last: if the search is broken off, the next run meets this pack again, and searches
 }
 
 Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
@@ -188,13 +199,6 @@ bool BackupSetWriter::hasLostData(const Node& node) {
   };
   return std::ranges::any_of(node.dataBlobLocs, isLost) || std::ranges::any_of(node.xattrsBlobLocs, isLost) ||
          (node.aclBlobLoc && isLost(*node.aclBlobLoc));
-}
-
-// A check that was stopped, or for which the storage location couldn't be reached, says nothing about the object.
-static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
-  TRY(shouldContinue(opDelegate));
-  if (error.isTransientError() && !error.isRefusalByS3()) return fail(error);
-  return {};
 }
 
 Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& blobIdentifier, ByteView blob,

@@ -106,7 +106,8 @@ class BackupSetWriter final {
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
   std::atomic<size_t> countOfLostPacks_ = 0;  // the size of lostPacks_, for those who don't take the mutex
-  std::atomic<bool> knowsAllLostPacks_ = false;
+  std::mutex searchMutex_;  // guards the next; one search for lost packs at a time is enough
+  bool knowsAllLostPacks_ = false;
 
   std::mutex mutex_;                               // guards all below
   std::unordered_set<std::string> storedFiles_;    // known to be at the storage location

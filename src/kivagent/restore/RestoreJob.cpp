@@ -242,6 +242,17 @@ Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
   return nodes;
 }
 
+// False if something else is in there: then the interrupted restore that has left the directory was of another item.
+static Result<bool> holdsOnlyItemsOf(const Node& node, const std::string& directory, RestoreSource& source,
+                                     OpDelegate* opDelegate) {
+  BufferSet buffers("restore job");
+  const Tree tree = TRY(source.directory(*node.treeBlobLoc, buffers, opDelegate)).tree;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(directory, error))
+    if (!tree.childNodeWithName(entry.path().filename().string())) return false;
+  return !error;
+}
+
 Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector<RestoreSelection>& selections,
                                                                const std::vector<std::shared_ptr<const Node>>& nodes,
                                                                bool makesDirectories) {
@@ -263,7 +274,9 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
       const std::string ownName = lastPathComponent(oldPath);
       restore_.isToOldPath = destination_ == oldPath;
       name = lastPathComponent(destination_);
-      if (!destinationWasThere_ || (nodes[i]->isTree() ? destinationIsUnfinished_ : name == ownName))
+      if (!destinationWasThere_ || (nodes[i]->isTree()
+               ? destinationIsUnfinished_ && TRY(holdsOnlyItemsOf(*nodes[i], destination_, *restore_.source, &job_))
+               : name == ownName))
         root = stringByDeletingLastPathComponent(destination_);
       else
         name = nodes[i]->isTree() && (components.empty() || name == ownName) ? "." : ownName;

@@ -30,7 +30,9 @@ void FreeSpace::check() {
     hasRunOut_ = true;
     run_.errors.errorOccurred(kNotEnough);
   } else {
-    uploadedAtNextCheck_ = uploaded + std::max(*free - kLeast, kLeast / 100);
+    // An SFTP server names a number only when it is all but full.
+    const bool isUnlimited = *free >= static_cast<uint64_t>(INT64_MAX);
+    uploadedAtNextCheck_ = uploaded + (isUnlimited ? kLeast / 100 : std::max(*free - kLeast, kLeast / 100));
   }
 }
 

@@ -57,6 +57,7 @@ constexpr CloudRules kRules{
     .errorDomain = KivPremiumStorage::kRequestErrorDomain,
     .errorOf = errorOf,
     .isRepeatedUnasked = mayPass,
+    .timeLimit = CloudRules::Seconds(600),
     .pause =
         [](const Error& error, int attempt) {
           const auto seconds = static_cast<double>(error.integer(std::string(kRetryAfter)).value_or(0));
