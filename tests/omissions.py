@@ -36,15 +36,17 @@ class Changes(PlanTest):
         self.assertEqual(self.errors(activity), [])
         self.assert_stored(plan)
 
-    def test_a_refused_login_is_an_error_of_one_try(self):
+    def test_a_refused_login_and_a_changed_host_key_are_errors_of_one_try(self):
         self.location = self.add_sftp_location()["id"]
         plan = self.add_plan()
-        self.end()  # and with it all connections
-        (self.directory / "sftp/user.pub").write_text("")
-        self.start()
-        activity = self.wait_for_end(self.begin(plan)["uuid"])
-        self.assertEqual(activity["errorCount"], 1)
-        self.assertLess(activity["finishedTime"] - activity["createdTime"], 10)  # five tries take 12 seconds
+        (fingerprint,) = (self.directory / "root").rglob("sftp_fingerprints/*")
+        for file in self.directory / "sftp/user.pub", fingerprint:
+            self.end()  # and with it all connections
+            file.write_text("")
+            self.start()
+            activity = self.wait_for_end(self.begin(plan)["uuid"])
+            self.assertEqual(activity["errorCount"], 1)
+            self.assertLess(activity["finishedTime"] - activity["createdTime"], 10)  # five tries take 12 seconds
 
     def test_exclusions_as_people_write_them(self):
         for name in "Downloads/file", "other/Downloads/file", "other/node_modules/file", "other/archive/file":
@@ -454,7 +456,7 @@ class Schedules(MovedClockTest, MountingTest):
         self.add_plan()
 
     def test_what_is_due_while_the_network_is_away(self):
-        """The backup is tried each hour, also after midnight, and only the first try is an activity."""
+        """The backup is tried each hour, also after midnight, and only the first try of each day is an activity."""
         self.write("file")
         midnight = (time.time() // 86400 + 1) * 86400
         self.set_clock(midnight + 12 * 3600 - 2)
@@ -470,21 +472,21 @@ class Schedules(MovedClockTest, MountingTest):
         self.look_at_the_schedules()
         wait_for(lambda: len(self.activities(plan)) == 2, "the start")
         self.assertTrue(self.wait_for_end(self.activities(plan)[0]["uuid"])["aborted"])
-        for hour in 37, 50:
+        for hour, activities in (37, 2), (50, 2), (61, 3), (62, 3):
             tries = len(self.tries())
             self.set_clock(midnight + hour * 3600 + 2)
             self.look_at_the_schedules()
             wait_for(lambda: len(self.tries()) == tries + 1 and "ended" in self.tries()[-1].read_text(), "a retry")
-            self.assertEqual(len(self.activities(plan)), 2)
+            self.assertEqual(len(self.activities(plan)), activities)
 
         self.agent.put("/api/v1/backups", **plan)
-        self.set_clock(midnight + 51 * 3600 + 3)
+        self.set_clock(midnight + 63 * 3600 + 3)
         self.look_at_the_schedules()
-        self.wait_for_backup(plan, 3)
-        self.set_clock(midnight + 53 * 3600)
+        self.wait_for_backup(plan, 4)
+        self.set_clock(midnight + 65 * 3600)
         self.look_at_the_schedules()
         time.sleep(1)
-        self.assertEqual(len(self.activities(plan)), 3)
+        self.assertEqual(len(self.activities(plan)), 4)
 
     @unittest.skipUnless(MAY_MOUNT, "no right to mount")
     def test_a_disk_that_is_pulled_out_in_the_middle(self):

@@ -54,7 +54,7 @@ static Result<KeySet> openFile(const Bytes& file, std::optional<int64_t> planDbI
 // The newest copy of the key set, which the backup set keeps beside the file itself.
 static Result<Bytes> latestCopy(const StorageLocationFS& slfs, const BackupSetPaths& paths, OpDelegate* opDelegate) {
   const std::string directory = paths.keySetCopies();
-  const auto copies = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, opDelegate));
+  const auto copies = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
   if (copies.empty()) return Bytes();
   return slfs.contentsOfFileAtRelativePath(directory + "/" + copies.rbegin()->first, nullptr, opDelegate);
 }
@@ -63,11 +63,15 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
                               std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,
                               const std::optional<std::string>& givenPassword) {
   const BackupSetPaths paths(planUUID);
-  const auto file = CachedFile(slfs, planUUID, paths.keySet()).fetch(opDelegate);
+  CachedFile cachedFile(slfs, planUUID, paths.keySet());
+  const auto file = cachedFile.fetch(opDelegate);
   if (!file && !file.error().isNotFound()) return fail(file.error());
   if (!file) {
-    const Bytes copy = TRY(latestCopy(slfs, paths, opDelegate));
-    return copy.empty() ? fail(file.error()) : openFile(copy, planDbId, secrets, givenPassword);
+    Bytes copy = TRY(latestCopy(slfs, paths, opDelegate));
+    // A bucket's rule that deletes old objects takes both at once. Then only this computer may still have the keys.
+    if (copy.empty())
+      copy = TRY(cachedFile.read(opDelegate, [](const CachedFile::Content& content) { return content.all(); }));
+    return openFile(copy, planDbId, secrets, givenPassword);
   }
   auto keySet = openFile(*file, planDbId, secrets, givenPassword);
   if (keySet) return keySet;

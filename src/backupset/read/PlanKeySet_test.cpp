@@ -59,6 +59,11 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
   fs_->files.erase(at("encryptedkeyset.dat"));
   EXPECT_TRUE(open(10, "password"));
   EXPECT_EQ(open(11, "earlier password").error().description(), "incorrect password") << "it isn't unencrypted";
+
+  fs_->files[at("encryptedkeyset.dat")] = keySet.encryptedRepresentation().value();
+  EXPECT_TRUE(open(10));  // and keeps a copy
+  std::erase_if(fs_->files, [](const auto& file) { return file.first.contains("keyset"); });
+  EXPECT_TRUE(open(10));
 }
 
 }  // namespace

@@ -188,8 +188,11 @@ class URLTask {
     curl_off_t sent = 0;
     curl_easy_getinfo(curl_, CURLINFO_SIZE_UPLOAD_T, &sent);
     didSendBodyData(sent);
-    if (error_) return fail(*error_);
-    return std::move(responseHeaders_);
+    if (!error_) return std::move(responseHeaders_);
+    long requestSize = 0;
+    curl_easy_getinfo(curl_, CURLINFO_REQUEST_SIZE, &requestSize);
+    const bool wasNotSent = error_->code() == errorCode(CURLE_OPERATION_TIMEDOUT, 0) && requestSize == 0;
+    return fail(wasNotSent ? error_->with(HTTPTransactionImpl::kWasNotSent, int64_t{1}) : *error_);
   }
 
  private:

@@ -34,6 +34,9 @@ struct HTTPBody {
 // its own. Connections stay open behind the scenes and serve later transactions to the same host.
 class HTTPTransactionImpl final {
  public:
+  // Set in the error of a request that has timed out before it could be sent, as when the line to the server is cut.
+  static constexpr const char* kWasNotSent = "requestWasNotSent";
+
   // The reply's body goes into the buffer, which must outlive the transaction. The body of a refusal goes to refusal().
   HTTPTransactionImpl(std::string url, std::string method, WriteBuffer& responseBuffer);
 

@@ -201,7 +201,24 @@ TEST(HTTPTransactionImpl, TimesOutOnlyWhenNothingMoves) {
   EXPECT_EQ(errorCode(slow.executeTransaction({}, nullptr, 1.2)), 0);
   EXPECT_EQ(textOf(reply.bytes()), "slow");
   HTTPTransactionImpl silent(server.url("/silent"), "GET", reply);
-  EXPECT_EQ(errorCode(silent.executeTransaction({}, nullptr, 1.2)), -1001);
+  const auto unanswered = silent.executeTransaction({}, nullptr, 1.2);
+  EXPECT_EQ(errorCode(unanswered), -1001);
+  EXPECT_FALSE(unanswered.error().integer(HTTPTransactionImpl::kWasNotSent));
+}
+
+TEST(HTTPTransactionImpl, TellsWhenALineIsCut) {
+  using boost::asio::ip::tcp;
+  boost::asio::io_context context;
+  tcp::acceptor acceptor(context, tcp::v4());
+  acceptor.bind({boost::asio::ip::address_v4::loopback(), 0});
+  acceptor.listen(0);
+  tcp::socket first(context);
+  first.connect(acceptor.local_endpoint());  // fills the queue: the system drops what others send to this port
+  WriteBuffer reply;
+  HTTPTransactionImpl transaction(fmt::format("http://127.0.0.1:{}", acceptor.local_endpoint().port()), "GET", reply);
+  const auto unsent = transaction.executeTransaction({}, nullptr, 1.2);
+  EXPECT_EQ(errorCode(unsent), -1001);
+  EXPECT_TRUE(unsent.error().integer(HTTPTransactionImpl::kWasNotSent));
 }
 
 TEST(HTTPTransactionImpl, ThrottlesUploads) {

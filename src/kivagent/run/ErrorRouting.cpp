@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "core/base/Settings.h"
+#include "core/http/HTTPTransactionImpl.h"
 #include "core/sqlite/Database.h"
 #include "kivagent/run/RunControl.h"
 #include "kivagent/source/APFSSnapshot.h"
@@ -21,12 +22,13 @@ std::string internalErrorText() {
   return text;
 }
 
-// Whether a server can't be found or takes no connection, which its client reports only after many tries. Time-outs are
-// not among these errors: a single object may be the reason.
+// Whether a server can't be found or takes no connection, which its client reports only after many tries. Time-outs of
+// requests that were sent are not among these errors: a single object may be the reason.
 bool isServerAway(const Error& error) {
   constexpr int64_t kHostNotFound = -1003, kCannotConnect = -1004, kNotConnected = -1009;
   if (error.domain() == kURLErrorDomain)
-    return error.code() == kHostNotFound || error.code() == kCannotConnect || error.code() == kNotConnected;
+    return error.code() == kHostNotFound || error.code() == kCannotConnect || error.code() == kNotConnected ||
+           error.integer(HTTPTransactionImpl::kWasNotSent);
   // Of SFTP servers. No file that is backed up fails with the first one.
   constexpr int64_t kAddressNotAvailable = 49, kServerUnavailable = -37;
   return error.isErrorWithDomain(kPosixErrorDomain, kAddressNotAvailable) ||

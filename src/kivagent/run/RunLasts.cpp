@@ -73,6 +73,8 @@ void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared) {
     date = std::min({date.value_or(current), counted, current});
   }
   change(run, [&](PlanLasts& lasts) {
+    // A folder that an error has kept from being read may have an old record only because nothing has changed since.
+    if (date && run.errors.count() > 0) date = std::max(date, lasts.lastCompleteSnapshotCreationDate);
     lasts.lastCompleteSnapshotCreationDate = date;
     lasts.lastCompleteSnapshotTotalBytes = bytes;
     lasts.lastCompleteSnapshotTotalFiles = files;

@@ -134,6 +134,10 @@ TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {
   prepared.folders.clear();
   saveLastCompleteBackupStats(run, prepared);
   EXPECT_EQ(lasts().lastCompleteSnapshotTotalFiles, 30u);
+  addFolder(now_ - days(41));  // had no changes in yesterday's run, and can't be read now
+  run.errors.errorOccurred(Error("Test", 1, "text"));
+  saveLastCompleteBackupStats(run, prepared);
+  EXPECT_EQ(lasts().lastCompleteSnapshotCreationDate, now_ - days(1));
 
   saveRetentionOutcome(run, "applied");
   const auto applied = lasts().lastRetentionAppliedDate;

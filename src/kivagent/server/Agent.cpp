@@ -15,11 +15,18 @@ namespace {
 
 constexpr std::chrono::seconds kClockInterval{10}, kStoreInterval{3};
 constexpr std::chrono::seconds kScheduleInterval{60};  // when something kept the schedules from being followed
-// For a plan that is still due after its run: its storage location was away, or its lasts could not be saved.
+// For a plan that is still due after its run: its storage location was away, or its lasts could not be saved. Also for
+// one that could not be started, as when this computer's disk is full.
 constexpr std::chrono::hours kRetryInterval{1};
 
 bool isSameBackupSet(const BackupPlan& a, const BackupPlan& b) {
   return a.planUUID == b.planUUID && a.storageLocationDbId == b.storageLocationDbId;
+}
+
+bool isToday(std::optional<Date> date) {
+  using namespace std::chrono;
+  const auto day = [](Date date) { return floor<days>(Calendar::localTime(floor<seconds>(date))); };
+  return date && day(*date) == day(now());
 }
 
 std::string_view subTypeOf(RunRequest::Mode mode) {
@@ -115,6 +122,7 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
   const auto refuse = [&](const Error& error) {
     activity.aborted = true;
     activity.abortReason = error.description();
+    activity.errorCount = 1;
     activity.finishedDate = now();
     if (!isRetry) activityDidChange(activity);
     return fail(error);
@@ -154,16 +162,26 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
   return {};
 }
 
-// Whether errors broke off the plan's last run that clients have heard of, and it began today.
-bool Agent::wasBrokenOffToday(const BackupPlan& plan) const {
-  using namespace std::chrono;
-  const auto day = [](Date date) { return floor<days>(Calendar::localTime(floor<seconds>(date))); };
+// Of the plan's last run that clients have heard of.
+std::optional<Activity> Agent::latestActivity(const BackupPlan& plan) const {
   const auto latest = server_.activities.latestBackupActivities();
   if (!latest) LOG_ERROR("failed to read the last activity of plan {}: {}", plan.planUUID, latest.error());
-  return std::ranges::any_of(latest.value_or(std::vector<Activity>()), [&](const Activity& activity) {
-    return activity.backupPlanDbId == plan.planDbId && activity.aborted && activity.errorCount > 0 &&
-           activity.createdDate && day(*activity.createdDate) == day(now());
-  });
+  for (const Activity& activity : latest.value_or(std::vector<Activity>()))
+    if (activity.backupPlanDbId == plan.planDbId) return activity;
+  return std::nullopt;
+}
+
+// Whether errors broke off that run, and it began today.
+bool Agent::wasBrokenOffToday(const BackupPlan& plan) const {
+  const auto latest = latestActivity(plan);
+  return latest && latest->aborted && latest->errorCount > 0 && isToday(latest->createdDate);
+}
+
+// Whether clients have heard of a run since the backup was due, or of one today.
+bool Agent::isKnownToBeDue(const BackupPlan& plan) const {
+  const auto latest = latestActivity(plan);
+  return latest && (isToday(latest->createdDate) ||
+                    BackupPlanSchedule::nextScheduledBackupDate(plan, latest->createdDate, now()) > now());
 }
 
 void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {
@@ -258,9 +276,9 @@ void Agent::checkBackupSchedules() {
       auto date = nextStart(plan, lastEnd);
       if (!date) continue;
       if (*date <= time) {
-        (void)runBackupPlan(plan, RunRequest::kBackup, false, lastStart > lastEnd);
-        if (find(plan)) scheduledStarts_[id] = time;
-        date = time + kScheduleInterval;  // in case it could not be started
+        (void)runBackupPlan(plan, RunRequest::kBackup, false, lastStart > lastEnd && isKnownToBeDue(plan));
+        scheduledStarts_[id] = time;
+        date = time + kRetryInterval;
       }
       lookAgainAt(*date);
     }

@@ -59,7 +59,9 @@ class Agent final : public JobHost, private VolumeManagerListener {
   struct Running;
 
   Running* find(const BackupPlan& plan) const;
+  std::optional<Activity> latestActivity(const BackupPlan& plan) const;
   bool wasBrokenOffToday(const BackupPlan& plan) const;
+  bool isKnownToBeDue(const BackupPlan& plan) const;
   void runFinished(Running& running, const Activity& last, bool restartRequested);
   void store(Activity activity);
   void storeRow(const Activity& activity);

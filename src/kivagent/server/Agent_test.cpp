@@ -208,7 +208,9 @@ TEST_F(AgentTest, BackupThatCantStartIsHeardOf) {
   const auto started = startBackupPlan(*server_, *plan.planDbId, RunRequest::kBackup);
   ASSERT_FALSE(started);
   EXPECT_THAT(started.error().description(), testing::HasSubstr("disk full"));
-  EXPECT_THAT(waitForBackup(true).abortReason.value_or(""), testing::HasSubstr("disk full"));
+  const Activity refused = waitForBackup(true);
+  EXPECT_THAT(refused.abortReason.value_or(""), testing::HasSubstr("disk full"));
+  EXPECT_EQ(refused.errorCount, 1u);
 }
 
 TEST_F(AgentTest, ScheduleGoesOnWhenARunCantStartAnew) {

@@ -136,7 +136,9 @@ Result<> ServerDatabase::initializeDB() {
 }
 
 Error ServerDatabase::explained(const Error& error) const {
-  constexpr int64_t kCorrupt = 11, kNotADatabase = 26;
+  constexpr int64_t kCorrupt = 11, kFull = 13, kNotADatabase = 26;
+  if (error.isErrorWithDomain(kSQLiteErrorDomain, kFull))
+    return error.errorWithModifiedDescription(fmt::format("There is no room for {}: {}", path_, error.description()));
   if (!error.isErrorWithDomain(kSQLiteErrorDomain, kCorrupt) &&
       !error.isErrorWithDomain(kSQLiteErrorDomain, kNotADatabase))
     return error;

@@ -65,6 +65,17 @@ TEST_F(ServerDatabaseTest, TellsOfADamagedFileAtEachStart) {
   EXPECT_EQ(textOf(contentsOfFile(path_).value()), damaged);
 }
 
+TEST_F(ServerDatabaseTest, TellsWhereTheDiskIsFull) {
+  ASSERT_TRUE(database_.initializeDB());
+  const auto written = database_.inDatabase([](Connection& db) -> Result<> {
+    TRY(db.execute("PRAGMA max_page_count = 1"));
+    TRY(db.execute("CREATE TABLE more (content)"));
+    TRY(db.execute("INSERT INTO more VALUES (zeroblob(100000))"));
+    return {};
+  });
+  EXPECT_THAT(written.error().description(), testing::HasSubstr(path_));
+}
+
 TEST_F(ServerDatabaseTest, TellsOfDamageThatIsFoundLater) {
   ASSERT_TRUE(database_.initializeDB());
   const auto rootPage = database_.inDatabase([](Connection& db) -> Result<int64_t> {

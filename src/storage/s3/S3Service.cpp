@@ -53,10 +53,10 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
   if (reply.status == 404) return failure(code::kNotFound, fmt::format("{} not found", objectOf(request)));
   if (reply.status == 403 && code == "InvalidObjectState" && request.method == "GET")
     return failure(code::kArchived, fmt::format("{} not downloadable", objectOf(request)));
-  const Error error =
-      failure(S3Service::kHTTPError,
-              message.empty() ? fmt::format("{}: the service answered with status {}", objectOf(request), reply.status)
-                              : message);
+  const std::string status = fmt::format("{}{}{}", reply.status, code.empty() ? "" : " ", code);
+  const Error error = failure(
+      S3Service::kHTTPError,
+      message.empty() ? fmt::format("{}: the service answered with status {}", objectOf(request), status) : message);
   if (reply.status == 301)
     return error.errorWithModifiedDescription(
         fmt::format("The bucket is in another region: {}", error.text(S3Service::kRegion).value_or("unknown")));

@@ -121,6 +121,12 @@ TEST_F(S3ServiceTest, RepeatsOnlyWhatCanGetBetter) {
   }
 }
 
+TEST_F(S3ServiceTest, NamesAnErrorWithoutAMessage) {
+  replies_ = {{.status = 403, .body = "<Error><Code>QuotaExceeded</Code></Error>"}};
+  EXPECT_EQ(service_.contentsOfObjectAtPath("/bucket/a", nullptr, nullptr).error().description(),
+            "/bucket/a: the service answered with status 403 QuotaExceeded");
+}
+
 // The first attempt may have left another version, so removing the one that is known would not remove the object.
 TEST_F(S3ServiceTest, KnowsNoVersionAfterARepeatedUpload) {
   const TestHTTPResponse stored{

@@ -223,10 +223,11 @@ Result<> SFTPServerImpl::checkFingerprint(bool update) {
   }
   if (!stored) return fail(stored.error());
   if (std::ranges::equal(*stored, fingerprint)) return {};
-  return fail(errorDomain, kFingerprintChanged,
-              fmt::format("Fingerprint for {} has changed from {} to {}. If the server has got a new key, the request "
-                          "acceptFingerprint accepts it",
-                          login_.hostname, hexStringWithData(*stored), hexStringWithData(fingerprint)));
+  return fail(
+      errorDomain, kFingerprintChanged,
+      fmt::format("Fingerprint for {} has changed from {} to {}. If the server has got a new key, accept it with "
+                  "POST /api/v1/storageLocations/acceptFingerprint {{\"storageLocationId\": ...}}",
+                  login_.hostname, hexStringWithData(*stored), hexStringWithData(fingerprint)));
 }
 
 Result<> SFTPServerImpl::authenticate() {
