@@ -366,9 +366,9 @@ def find_holes(file, size):
 
 
 def key_set_files(folder):
-    """The set's key-set file and its copies, the newest first. Only an encrypted set has any, whatever its configuration says."""
-    names = "encryptedkeyset.dat", "keyset_history/*.dat"
-    return [path for name in names for path in sorted(glob.glob(f"{glob.escape(folder)}/{name}"), reverse=True)]
+    """The key-set file and its latest copy: older ones open with earlier passwords. Only an encrypted set has any."""
+    file, copies = (glob.glob(f"{glob.escape(folder)}/{name}") for name in ("encryptedkeyset.dat", "keyset_history/*.dat"))
+    return file + sorted(copies)[-1:]
 
 
 class BackupSet:
@@ -437,7 +437,7 @@ class BackupSet:
         for record in map(self.record, self.record_paths()):
             if record["isComplete"]:
                 return record
-        raise ValueError("the set has no complete backup record")
+        raise ValueError("no complete backup is here. The directory of a set has a UUID for its name")
 
     def other_folders(self, record):
         """Yields the newest complete record of each folder but this record's, after its path."""
@@ -474,7 +474,10 @@ class BackupSet:
         if node["computerOSType"] != 1:
             return
         if os.geteuid() == 0:
-            os.chown(target, *self.owner(node), follow_symlinks=False)
+            try:
+                os.chown(target, *self.owner(node), follow_symlinks=False)
+            except OSError as error:  # on FAT and exFAT, everything belongs to one user
+                yield f"{target}: owner: {error}"
         for name, value in self.attributes(node).items():
             try:
                 os.setxattr(target, name, value, follow_symlinks=False)
@@ -771,12 +774,14 @@ def selftest():
         assert os.path.samefile(f"{target}/large", f"{target}/directory/linked")
         assert os.stat(f"{target}/sparse").st_blocks < 1000
 
-        # On a USB stick, the key set damaged.
+        # On a USB stick, with a damaged key set.
         with open(f"{folder}/encryptedkeyset.dat", "r+b") as file:
             file.write(bytes(100))
         backup_set = BackupSet(folder, options["password"])
-        with unittest.mock.patch("os.link", side_effect=PermissionError):
-            assert list(backup_set.restore(node, f"{temp}/stick")) == []
+        refuse = unittest.mock.Mock(side_effect=PermissionError)
+        with unittest.mock.patch.multiple(os, link=refuse, chown=refuse):
+            problems = list(backup_set.restore(node, f"{temp}/stick"))
+        assert all(": owner: " in problem for problem in problems), problems
         assert list(backup_set.compare(node, f"{temp}/stick")) == []
 
         # What must be noticed: other content, though time and size are the same; a wrong password; a damaged object.
