@@ -4,6 +4,7 @@
 
 #include "backupset/format/BackupConfig.h"
 #include "backupset/read/CachedFile.h"
+#include "backupset/read/DamagedDirectory.h"
 #include "core/base/InParallel.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
@@ -134,7 +135,10 @@ Result<bool> BackupSetWriter::isStored(const std::string& relativePath, OpDelega
     const std::lock_guard lock(mutex_);
     if (storedFiles_.contains(relativePath)) return true;
   }
-  if (!TRY(slfs_.itemExistsAtRelativePath(relativePath, opDelegate))) {
+  const auto item = slfs_.itemAtRelativePath(relativePath, opDelegate);
+  if (!item && !item.error().isNotFound())
+    TRY(blameDirectory(stringByDeletingLastPathComponent(relativePath), item.error(), slfs_, planUUID_, opDelegate));
+  if (!item) {
     LOG_WARN("{} is gone from the storage location", relativePath);
     return false;
   }
@@ -156,36 +160,56 @@ static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
   return {};
 }
 
+// Lists each directory once, since a request for each pack would take hours in a large set.
+Result<> BackupSetWriter::visitBlobPacks(bool areLost, OpDelegate* opDelegate, const VisitPack& visit) {
+  std::map<std::string, std::vector<std::string>> packsByDirectory;
+  for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(areLost)))
+    packsByDirectory[stringByDeletingLastPathComponent(pack)].push_back(std::move(pack));
+  return inParallel(packsByDirectory, [&](const auto& entry) -> Result<> {
+    const auto& [directory, packs] = entry;
+    const auto items = slfs_.itemsByNameIfPresent(directory, opDelegate);
+    if (!items && !blameDirectory(directory, items.error(), slfs_, planUUID_, opDelegate)) {
+      const Error& error = items.error();
+      if (error.code() == code::kNotMounted || error.code() == code::kConnectionLost) return fail(error);
+      return checkWasMade(error, opDelegate);  // nothing is known of these packs
+    }
+    for (const std::string& pack : packs) TRY(visit(pack, items && items->contains(lastPathComponent(pack))));
+    return {};
+  });
+}
+
 // Where one pack is lost, others may be, too: somebody has deleted a directory, or a file system was repaired. So the
 // first one has all others looked for, and not only those that later puts happen to need.
 Result<> BackupSetWriter::packIsLost(const std::string& relativePath, OpDelegate* opDelegate) {
   const auto enter = [&](const std::string& pack) -> Result<> {
     TRY(index_.setInvalidForPackFileWithRelativePath(pack));
     addLostPack(pack);
+    const std::lock_guard lock(mutex_);
+    newlyLostPack_ = pack;
     return {};
   };
-  const std::lock_guard lock(searchMutex_);
-  if (!knowsAllLostPacks_) {
-    std::map<std::string, std::vector<std::string>> packsByDirectory;
-    for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(false)))
-      if (pack != relativePath) packsByDirectory[stringByDeletingLastPathComponent(pack)].push_back(std::move(pack));
-    TRY(inParallel(packsByDirectory, [&](const auto& directory) -> Result<> {
-      const auto items = slfs_.itemsByNameIfPresent(directory.first, opDelegate);
-      if (!items && (items.error().code() == code::kNotMounted || items.error().code() == code::kConnectionLost))
-        return fail(items.error());
-      if (!items) return checkWasMade(items.error(), opDelegate);  // a damaged directory: nothing is known of its packs
-      for (const std::string& pack : directory.second)
-        if (!items->contains(lastPathComponent(pack)) && !TRY(isStored(pack, opDelegate))) TRY(enter(pack));
-      return {};
-    }));
-    knowsAllLostPacks_ = true;
+  if (!searchedForLostPacks_.exchange(true)) {
+    auto searched = visitBlobPacks(false, opDelegate, [&](const std::string& pack, bool isListed) -> Result<> {
+      // A listing may be late, or cut short.
+      if (isListed || pack == relativePath || TRY(isStored(pack, opDelegate))) return {};
+      return enter(pack);
+    });
+    if (!searched) {
+      searchedForLostPacks_ = false;
+      return searched;
+    }
   }
   return enter(relativePath);  // last: if the search is broken off, the next run meets this pack again, and searches
 }
 
+std::optional<std::string> BackupSetWriter::newlyLostPack() {
+  const std::lock_guard lock(mutex_);
+  return newlyLostPack_;
+}
+
 Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
-  return inParallel(TRY(index_.relativePathsOfBlobPacks(true)), [&](const std::string& pack) -> Result<> {
-    if (TRY(isStored(pack, opDelegate))) return index_.lostPackFileIsBack(pack);
+  return visitBlobPacks(true, opDelegate, [&](const std::string& pack, bool isListed) -> Result<> {
+    if (isListed) return index_.lostPackFileIsBack(pack);
     addLostPack(pack);
     return {};
   });

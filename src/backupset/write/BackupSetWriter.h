@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -54,6 +55,8 @@ class BackupSetWriter final {
   // call looks which ones still are. To be made before any other.
   Result<> findLostPacks(OpDelegate* opDelegate);
   size_t countOfLostPacks() const { return countOfLostPacks_; }  // grows when a put finds another pack to be gone
+  // One of the packs that puts have found to be gone, if there are any.
+  std::optional<std::string> newlyLostPack();
   // Whether data or attributes of the item were in a lost pack. Asks neither the index nor the storage location.
   bool hasLostData(const Node& node);
 
@@ -72,6 +75,9 @@ class BackupSetWriter final {
   bool hasVersionOneKeys() const { return encryptor_ && encryptor_->keySet().encryptionVersion() == 1; }
   void addLostPack(const std::string& relativePath);
   Result<> packIsLost(const std::string& relativePath, OpDelegate* opDelegate);
+  // Calls `visit`, on several threads, for each pack of file data that is known as lost, or for each other one.
+  using VisitPack = std::function<Result<>(const std::string& relativePath, bool isListed)>;
+  Result<> visitBlobPacks(bool areLost, OpDelegate* opDelegate, const VisitPack& visit);
   Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);
 
   Result<std::optional<BlobLoc>> existingBlob(const std::string& blobIdentifier, ByteView blob,
@@ -105,13 +111,13 @@ class BackupSetWriter final {
   UploadTurns turns_;
   std::map<std::string, PackSetWriter> packSetWritersByBackupFolderUUID_;  // never changes
 
-  std::atomic<size_t> countOfLostPacks_ = 0;  // the size of lostPacks_, for those who don't take the mutex
-  std::mutex searchMutex_;  // guards the next; one search for lost packs at a time is enough
-  bool knowsAllLostPacks_ = false;
+  std::atomic<size_t> countOfLostPacks_ = 0;        // the size of lostPacks_, for those who don't take the mutex
+  std::atomic<bool> searchedForLostPacks_ = false;  // among all packs, after a put has found the first one
 
-  std::mutex mutex_;                               // guards all below
-  std::unordered_set<std::string> storedFiles_;    // known to be at the storage location
-  std::unordered_set<std::string> lostPacks_;      // known to be gone
+  std::mutex mutex_;                             // guards all below
+  std::unordered_set<std::string> storedFiles_;  // known to be at the storage location
+  std::unordered_set<std::string> lostPacks_;    // known to be gone
+  std::optional<std::string> newlyLostPack_;
   std::unordered_set<std::string> blobsBeingPut_;  // by identifier
   std::condition_variable blobWasPut_;
 };

@@ -1,6 +1,7 @@
 #include "backupset/write/BackupSetWriter.h"
 
 #include <future>
+#include <set>
 #include <thread>
 
 #include "backupset/read/BackupRecordReader.h"
@@ -195,6 +196,41 @@ TEST_F(BackupSetWriterTest, StoresAgainWhatIsGone) {
   EXPECT_TRUE(put("alone").value().uploaded);
   EXPECT_TRUE(put(large).value().uploaded);
   EXPECT_NE(putTree("file", node), tree);
+}
+
+// Somebody has deleted files, or a file system was repaired.
+TEST_F(BackupSetWriterTest, LooksForAllLostPacksWithOneListingOfEachDirectory) {
+  std::vector<std::string> texts, packs;
+  std::set<std::string> directories;
+  for (int i = 0; packs.size() < 4; ++i) {
+    const std::string text = std::to_string(i), pack = *put(text).value().blobLoc.relativePath;
+    ASSERT_TRUE(writer_->putBackupRecord(record(putTree(text, {})), {}));
+    if (!directories.insert(stringByDeletingLastPathComponent(pack)).second) continue;
+    texts.push_back(text);
+    packs.push_back(pack);
+  }
+  const auto files = fs_->files;
+  const std::string &late = packs[2], damaged = stringByDeletingLastPathComponent(packs[3]);
+  std::atomic<int> countOfItems = 0;
+  fs_->beforeRead = [&](std::string_view request, const std::string& path) -> Result<> {
+    const std::lock_guard lock(fs_->mutex);
+    if (path.starts_with(damaged)) return fail(posixError(EIO, path));
+    if (request == "list") fs_->files.erase(late);
+    if (path == late) fs_->files[late] = files.at(late);
+    countOfItems += request == "item";
+    return {};
+  };
+  for (const int lost : {0, 1}) fs_->files.erase(packs[lost]);
+  start();
+  for (const int i : {0, 2, 3}) EXPECT_EQ(put(texts[i]).value().uploaded, i != 2);
+  EXPECT_EQ(writer_->countOfLostPacks(), 3U) << "a late listing says nothing";
+
+  fs_->files[packs[0]] = files.at(packs[0]);
+  countOfItems = 0;
+  start();
+  ASSERT_TRUE(writer_->findLostPacks(nullptr));
+  EXPECT_EQ(writer_->countOfLostPacks(), 2U) << "the first one is back";
+  EXPECT_EQ(countOfItems, 0);
 }
 
 // --- Validating ---

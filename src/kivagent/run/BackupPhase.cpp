@@ -231,12 +231,13 @@ void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
 void backUp(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::backingUp;
   if (run.request.backsUp()) {
-    const size_t lostPacks = prepared.writer->countOfLostPacks();
     const bool isDone = backUpFolders(run, prepared);
-    if (prepared.writer->countOfLostPacks() > lostPacks)
-      run.errors.errorOccurred(Error(RunControl::errorDomain, -1,
-                                     "Backed up data are gone from the storage location. What is still on this "
-                                     "computer is stored again, but older backups may lack files."));
+    if (const auto lost = prepared.writer->newlyLostPack())
+      run.errors.errorOccurred(
+          Error(RunControl::errorDomain, -1,
+                fmt::format("Backed up data are gone from the storage location, or can't be read there, such as {}. "
+                            "What is still on this computer is stored again, but older backups may lack files.",
+                            *lost)));
     // A pack was found to be gone after these folders had been read, or a stop has left them half read for the second
     // time. The next run looks for the files that need the pack.
     for (const auto& folder : prepared.folders)

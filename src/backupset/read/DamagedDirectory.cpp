@@ -1,0 +1,28 @@
+#include "backupset/read/DamagedDirectory.h"
+
+#include "backupset/format/BackupSetPaths.h"
+#include "core/base/ZoLog.h"
+#include "core/crypto/Random.h"
+
+namespace kiv {
+
+bool isReadErrorOfDisk(const Error& error) {
+  constexpr int64_t kEBADMSG = 94;  // of file systems that find a wrong checksum
+  return error.isErrorWithDomain(kPosixErrorDomain, posix::kEIO) ||
+         error.isErrorWithDomain(kPosixErrorDomain, kEBADMSG);
+}
+
+Result<> blameDirectory(const std::string& directory, const Error& error, const StorageLocationFS& slfs,
+                        const std::string& backupSetUUID, OpDelegate* opDelegate) {
+  if (!isReadErrorOfDisk(error)) return fail(error);
+  TRY(shouldContinue(opDelegate));
+  // What was read before can still be read from a disk that was pulled out. Only a new file tells that the disk works.
+  const std::string file = BackupSetPaths(backupSetUUID).temp() + "/" + stringWithRandomUUID();
+  const auto created = slfs.createFile(bytesOf("test"), file, {}, {}, nullptr, opDelegate);
+  if (!created || !slfs.removeFileAtRelativePath(file, {}, opDelegate)) return fail(error);
+  if (slfs.itemsByNameIfPresent(directory, opDelegate)) return fail(error);  // it was a moment's failure
+  LOG_ERROR("{} is damaged: {}", directory, error);
+  return {};
+}
+
+}  // namespace kiv
