@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backupset/read/CachedFile.h"
+#include "backupset/read/DamagedDirectory.h"
 #include "core/base/ZoLog.h"
 #include "core/crypto/Random.h"
 
@@ -84,7 +85,7 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
     const std::string directory = isOfTrees(kind)       ? paths_.treePacks()
                                   : kind == kLargeBlobs ? paths_.largeBlobPacks()
                                                         : paths_.blobPacks();
-    const std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
+    const std::string relativePath = pathOfNewPack(directory, options.opDelegate);
     const int64_t packFileDbId =
         TRY(index_.insertUncommittedPackFileWithRelativePath(relativePath, kind == kLargeBlobs, storageClassOf(kind)));
     auto pack = std::make_unique<Pack>(kind, relativePath, packFileDbId);
@@ -93,6 +94,16 @@ Result<PackSetWriter::Pack*> PackSetWriter::fillingPack(Lock& lock, Kind kind, c
     filling_[kind] = std::move(pack);
   }
   return filling_[kind].get();
+}
+
+// Nothing can be stored in a directory where the disk is damaged, so another one is taken.
+std::string PackSetWriter::pathOfNewPack(const std::string& directory, OpDelegate* opDelegate) const {
+  for (int tries = 1;; ++tries) {
+    std::string relativePath = BackupSetPaths::pack(directory, stringWithRandomUUID());
+    if (!slfs_.provider().isFolder || tries == 5) return relativePath;
+    const auto item = slfs_.itemAtRelativePath(relativePath, opDelegate);
+    if (item || !isReadErrorOfDisk(item.error())) return relativePath;
+  }
 }
 
 BlobLoc PackSetWriter::addPlace(Pack& pack, uint64_t length, const std::string& blobIdentifier) {

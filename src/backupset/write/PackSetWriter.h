@@ -78,6 +78,7 @@ class PackSetWriter final {
   // These are called with the lock held, and hold it on return.
   Result<Pack*> fillingPack(Lock& lock, Kind kind, const UploadOptions& options);
   static bool isOfTrees(Kind kind) { return kind == kTrees || kind == kLongTrees; }
+  std::string pathOfNewPack(const std::string& directory, OpDelegate* opDelegate) const;
   static BlobLoc addPlace(Pack& pack, uint64_t length, const std::string& blobIdentifier);
   Pack& seal(Kind kind);
   Result<> commit(Lock& lock, const UploadOptions& options);
