@@ -117,6 +117,43 @@ class BackupDisks(MountingTest):
         self.assertTrue(self.wait_for_end(activity["uuid"]).get("aborted"))
         self.assertEqual(self.records(plan), [])
 
+    def overwrite_block(self, path, content=None):
+        """Damages the directory at a path of the disk, or repairs it. Returns what was there."""
+        image, directory = self.directory / "disk", f"/{path.relative_to(self.store)}"
+        self.unmount_disk()
+        answer = subprocess.check_output(["debugfs", "-R", f"blocks {directory}", image], text=True, stderr=subprocess.DEVNULL)
+        with open(image, "r+b") as disk:
+            disk.seek(int(answer.split()[0]) * 4096)
+            before = disk.read(4096)
+            disk.seek(-4096, os.SEEK_CUR)
+            disk.write(content or os.urandom(4096))
+        self.mount_disk()
+        return before
+
+    def test_a_damaged_directory_costs_what_lies_in_it(self):
+        self.mount_disk()
+        plan = self.add_plan()
+        for name in "123":
+            self.write(f"{name}/file", os.urandom(1000))
+            self.back_up(plan)
+        records = self.records(plan)
+        for kind in "blobpacks", "treepacks":
+            with self.subTest(kind):
+                files = self.files(plan, "*packs/*/*")
+                damaged = min(self.files(plan, f"{kind}/*/*"), key=lambda path: path.stat().st_mtime).parent
+                content = self.overwrite_block(damaged)
+                self.assertIn(f"damaged at {damaged}", "".join(self.run_plan(plan, "validate")))
+                self.write("new", os.urandom(1000))
+                self.assertEqual(self.run_plan(plan), [])
+                newest = max(self.files(plan, "backupfolders/*/backuprecords/*/*"))
+                self.assert_same_tree(self.source, self.restored(plan, f"/{newest.relative_to(self.store)}"))
+                self.assertEqual(self.run_plan(plan, "cleanup"), [])
+                self.overwrite_block(damaged, content)
+                self.assertEqual(self.run_plan(plan), [])
+                self.assertLessEqual(files, self.files(plan, "*packs/*/*"))
+                for record in records:
+                    self.restored(plan, record)
+
     def test_a_full_disk_gets_room_again(self):
         self.mount_disk()
         plan = self.add_plan()

@@ -32,7 +32,7 @@ Result<> BackupRecordSaver::didFinishNode(DBLWorkItem::Context& context) {
     if (parents_.empty()) return saveRecord(parent.references, context);
     const std::string& path = *parent.treeBlobLoc.relativePath;
     places_.erase({path, parent.treeBlobLoc.offset});
-    const auto packFileDbId = TRY(context.rowIds.dbIdForPackFileWithRelativePath(context.db, path));
+    const auto packFileDbId = TRY(context.rowIds.dbIdForNamedPackFileWithRelativePath(context.db, path));
     const auto dbId = TRY(insertTreeWithBlobLoc(context.db, parent.treeBlobLoc, packFileDbId,
                                                 backupRecord_.backupFolderUUID, parent.references));
     const auto nameDbId = TRY(context.rowIds.selectOrInsertDbIdForName(context.db, parent.name));

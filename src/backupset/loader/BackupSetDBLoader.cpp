@@ -10,6 +10,7 @@
 #include "backupset/index/Schema.h"
 #include "backupset/index/Upkeep.h"
 #include "backupset/loader/NodeLoader.h"
+#include "backupset/read/DamagedDirectory.h"
 #include "backupset/read/PackRecord.h"
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
@@ -147,11 +148,13 @@ void BackupSetDBLoader::reportProgress() {
 
 // --- Objects ---
 
-Result<ItemsByName> BackupSetDBLoader::itemsIn(const std::string& directory) {
+Result<std::optional<ItemsByName>> BackupSetDBLoader::itemsIn(const std::string& directory, OpDelegate* opDelegate) {
   const auto start = DBLStats::start();
-  auto items = slfs_.itemsByNameIfPresent(directory, opDelegate_);
+  auto items = slfs_.itemsByNameIfPresent(directory, opDelegate);
   stats_.recordBucket(DBLStats::kDirectoryListing, start);
-  return items;
+  if (items) return *std::move(items);
+  TRY(blameDirectory(directory, items.error(), slfs_, backupPlanUUID_, opDelegate));
+  return std::nullopt;
 }
 
 // Each listing takes a round trip, so many directories are listed at a time. Each directory is one transaction.
@@ -162,9 +165,15 @@ Result<> BackupSetDBLoader::enterFilesBelow(const std::string& top, const EnterF
     const auto begin = waiting.end() - std::min(waiting.size(), kListedAtOnce);
     const std::vector<std::string> directories(begin, waiting.end());
     waiting.erase(begin, waiting.end());
-    auto listings = TRY(inParallel(directories, [&](const std::string& directory) { return itemsIn(directory); }));
+    auto listings =
+        TRY(inParallel(directories, [&](const std::string& directory) { return itemsIn(directory, opDelegate_); }));
     for (size_t i = 0; i < directories.size(); ++i) {
-      ItemsByName& items = listings[i];
+      if (!listings[i]) {
+        rowIds_.addDamagedDirectory(directories[i]);
+        if (delegate_) delegate_->directoryIsDamaged(directories[i]);
+        continue;
+      }
+      ItemsByName& items = *listings[i];
       for (const auto& [name, item] : items)
         if (item.isDirectory) waiting.push_back(directories[i] + "/" + name);
       std::erase_if(items, [](const auto& entry) { return entry.second.isDirectory; });
@@ -245,9 +254,10 @@ Result<> BackupSetDBLoader::enterPackFiles() {
 Result<bool> BackupSetDBLoader::absentObjectsMayBeBack(OpDelegate* opDelegate) {
   const auto directories = TRY(backupSetDB_.directoriesOfAbsentTrees());
   for (const std::string& directory : directories) {
-    const auto items = TRY(slfs_.itemsByNameIfPresent(directory, opDelegate));
+    const auto items = TRY(itemsIn(directory, opDelegate));
+    if (!items) continue;
     const auto known = TRY(backupSetDB_.inDatabase([&](Connection& db) { return lengthsOfFiles(db, directory); }));
-    for (const auto& [name, item] : items) {
+    for (const auto& [name, item] : *items) {
       const std::string relativePath = directory + "/" + name;
       // Other systems leave files of their own beside packs.
       if (item.isDirectory || !(name.ends_with(".pack") || directory.contains("objects/"))) continue;

@@ -22,6 +22,8 @@ class BackupSetDBLoaderDelegate {
                                                 uint64_t countOfBackupRecords) = 0;
   // The record can't be loaded; the index keeps it as unreadable.
   virtual void backupRecordDidEncounterError(const BackupRecord& backupRecord, const Error& error) = 0;
+  // The disk is damaged at a directory of objects. The load goes on without those that can't be read.
+  virtual void directoryIsDamaged(const std::string& relativePath) = 0;
 };
 
 // Fills the index of a backup set from what the storage location holds: first the objects as they are listed, then the
@@ -77,7 +79,8 @@ class BackupSetDBLoader final {
   // --- Objects ---
   using EnterFile = std::function<Result<>(Connection&, const std::string& relativePath, const Item&)>;
   Result<> enterFilesBelow(const std::string& directory, const EnterFile& enterFile);
-  Result<ItemsByName> itemsIn(const std::string& directory);
+  // Nothing for a directory where the disk is damaged.
+  Result<std::optional<ItemsByName>> itemsIn(const std::string& directory, OpDelegate* opDelegate);
   Result<> enterUnpackedBlobs();
   Result<> enterPackFiles();
   Result<bool> absentObjectsMayBeBack(OpDelegate* opDelegate);

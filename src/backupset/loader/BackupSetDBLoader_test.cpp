@@ -157,6 +157,7 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
     errors_.push_back(error.description());
     if (stopsAfterError_) asksUntilStop_ = 0;
   }
+  void directoryIsDamaged(const std::string& relativePath) override { errors_.push_back(relativePath); }
   Result<> opShouldContinue() override {
     if (asksUntilStop_ == 0) return fail("Test", -7, "stop requested");
     --asksUntilStop_;
@@ -295,6 +296,49 @@ TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
     fs_->beforeRead = {};
     ASSERT_TRUE(load(*index, What::missingRecords));
     EXPECT_EQ(index->relativePathsOfBackupRecords()->size(), 1) << "the next run has tried again";
+  }
+}
+
+TEST_F(BackupSetDBLoaderTest, ADamagedDirectoryCostsOnlyWhatLiesInIt) {
+  backUp("1");
+  backUp("2");
+  {
+    BackupSetWriter writer = this->writer();
+    ASSERT_TRUE(writer.putBackupRecord(record(file(writer, "large", 20'000'001), "B"), {}));
+  }
+  const auto files = fs_->files;
+  for (const auto& [damaged, _] : files) {
+    if (!BackupSetPaths(uuid_).isInObjectDirectory(damaged)) continue;
+    SCOPED_TRACE(damaged);
+    const std::string directory = stringByDeletingLastPathComponent(damaged);
+    fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
+      return path.starts_with(directory) ? fail(posixError(EIO, path)) : Result<>();
+    };
+    index_ = openIndex(lastPathComponent(damaged));
+    fs_->beforeChange = [](auto, auto& path) -> Result<> { return fail(posixError(EIO, path)); };
+    EXPECT_THAT(load(*index_).error().description(), HasSubstr(directory)) << "the whole disk fails";
+    fs_->beforeChange = nullptr;
+    ASSERT_TRUE(load(*index_));
+    EXPECT_THAT(errors_, ElementsAre(directory));
+    EXPECT_THAT(counts_, ElementsAre(3, 3, 0, 0));
+    ASSERT_TRUE(load(*index_, What::missingRecords));
+    EXPECT_EQ(counts_[0], 0U) << "nothing to do";
+    clean();
+    EXPECT_EQ(fs_->files, files);
+    for (const char* content : {"1", "2"}) {
+      if (directory.contains("/treepacks/")) continue;  // nobody knows what a tree needed
+      const bool liesThere = std::ranges::any_of(files, [&](const auto& file) {
+        return file.first.starts_with(directory) && textOf(file.second).contains(content);
+      });
+      EXPECT_EQ(isUploaded(content), liesThere && directory.contains("/blobpacks/"));
+    }
+
+    fs_->beforeRead = nullptr;
+    ASSERT_TRUE(load(*index_, What::missingRecords));
+    ASSERT_TRUE(writer().findLostPacks(nullptr));
+    EXPECT_EQ(index_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("A")->size(), 2U);
+    clean();
+    EXPECT_EQ(fs_->files, files);
   }
 }
 

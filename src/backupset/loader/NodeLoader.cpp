@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "backupset/index/BlobIndex.h"
+#include "backupset/read/DamagedDirectory.h"
 #include "core/base/Text.h"
 
 namespace kiv {
@@ -12,7 +13,7 @@ namespace {
 Result<int64_t> packedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
   auto known = selectDbIdForNewestValidPackedBlobLoc(context.db, blobLoc, &context.stats);
   if (known || !known.error().isNotFound()) return known;
-  auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
+  auto packFileDbId = context.rowIds.dbIdForNamedPackFileWithRelativePath(context.db, *blobLoc.relativePath);
   if (!packFileDbId && packFileDbId.error().isNotFound() && isInVault(blobLoc))
     packFileDbId = insertCommittedPackFileWithRelativePath(context.db, *blobLoc.relativePath, blobLoc.isLargePack,
                                                            std::string(kVaultStorageClass), 0, {}, {}, {});
@@ -21,8 +22,13 @@ Result<int64_t> packedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& con
 }
 
 Result<int64_t> unpackedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
-  if (!isInVault(blobLoc)) return updateNewestValidUnpackedBlobWithBlobLoc(context.db, blobLoc, &context.stats);
-  const std::string storageClass(kVaultStorageClass);
+  std::string storageClass(kVaultStorageClass);
+  if (!isInVault(blobLoc)) {
+    auto listed = updateNewestValidUnpackedBlobWithBlobLoc(context.db, blobLoc, &context.stats);
+    if (listed || !listed.error().isNotFound() || !context.rowIds.isInDamagedDirectory(*blobLoc.relativePath))
+      return listed;
+    storageClass = context.saver.backupRecord().storageClass;
+  }
   const auto known =
       selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier(context.db, blobLoc.blobIdentifier, storageClass);
   if (known) return known->dbId;
@@ -75,7 +81,7 @@ Result<> NodeLoader::loadTree(Context& context) {
   if (!known.error().isNotFound()) return fail(known.error());
 
   auto read = context.blobLocReader.treeWithBlobLoc(blobLoc, context.buffers, context.opDelegate);
-  if (!read && read.error().isNotFound()) {
+  if (!read && (read.error().isNotFound() || isReadErrorOfDisk(read.error()))) {
     // When the tree's pack wasn't listed either, it is lost, or away. All else in the record can still be restored.
     const auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
     if (!packFileDbId && packFileDbId.error().isNotFound()) {

@@ -1,5 +1,7 @@
 #include "backupset/loader/RowIds.h"
 
+#include <algorithm>
+
 #include "backupset/index/BlobIndex.h"
 #include "backupset/index/Names.h"
 #include "backupset/index/Upkeep.h"
@@ -33,6 +35,19 @@ static Result<int64_t> keep(std::unordered_map<std::string, int64_t>& ids, const
 Result<int64_t> RowIds::dbIdForPackFileWithRelativePath(Connection& db, const std::string& relativePath) {
   if (const auto known = packFiles_.find(relativePath); known != packFiles_.end()) return known->second;
   return keep(packFiles_, relativePath, selectDbIdForPackFileWithRelativePath(db, relativePath, &stats_));
+}
+
+Result<int64_t> RowIds::dbIdForNamedPackFileWithRelativePath(Connection& db, const std::string& relativePath) {
+  auto dbId = dbIdForPackFileWithRelativePath(db, relativePath);
+  if (dbId || !dbId.error().isNotFound() || !isInDamagedDirectory(relativePath)) return dbId;
+  const bool isLargePack = relativePath.contains("/largeblobpacks/");
+  return keep(packFiles_, relativePath,
+              insertCommittedPackFileWithRelativePath(db, relativePath, isLargePack, "STANDARD", 0, {}, {}, {}));
+}
+
+bool RowIds::isInDamagedDirectory(const std::string& relativePath) const {
+  return std::ranges::any_of(damagedDirectories_,
+                             [&](const auto& directory) { return relativePath.starts_with(directory + "/"); });
 }
 
 Result<int64_t> RowIds::selectOrInsertDbIdForName(Connection& db, const std::string& name) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -21,6 +22,11 @@ class RowIds final {
 
   // Fails with -2 when the index has no such pack file.
   Result<int64_t> dbIdForPackFileWithRelativePath(Connection& db, const std::string& relativePath);
+  // The same for a pack file that a record names. It is entered if it is in a directory that can't be listed because
+  // the disk is damaged there: most files may still be readable, and a run asks for each before it is used again.
+  Result<int64_t> dbIdForNamedPackFileWithRelativePath(Connection& db, const std::string& relativePath);
+  void addDamagedDirectory(const std::string& path) { damagedDirectories_.insert(path); }
+  bool isInDamagedDirectory(const std::string& relativePath) const;
   Result<int64_t> selectOrInsertDbIdForName(Connection& db, const std::string& name);
 
  private:
@@ -28,6 +34,7 @@ class RowIds final {
 
   DBLStats& stats_;
   Ids packFiles_, names_;
+  std::set<std::string> damagedDirectories_;
   std::optional<int64_t> dataVersion_;
 };
 

@@ -41,7 +41,7 @@ std::string dbRebuildReason(const Run& run, const PreparedRun& prepared) {
 
 class LoaderDelegate final : public BackupSetDBLoaderDelegate {
  public:
-  explicit LoaderDelegate(Run& run) : run_(run) {}
+  LoaderDelegate(Run& run, const PreparedRun& prepared) : run_(run), location_(prepared.slfs->pathPrefix()) {}
 
   void backupSetDBLoaderDidProcessItems(uint64_t items, uint64_t loaded, uint64_t all) override {
     run_.progress.itemsLoaded = items;
@@ -60,9 +60,17 @@ class LoaderDelegate final : public BackupSetDBLoaderDelegate {
     else
       run_.log.writeLine(text);
   }
+  void directoryIsDamaged(const std::string& relativePath) override {
+    run_.errors.errorOccurred(
+        Error(RunControl::errorDomain, -1,
+              fmt::format("The disk of the storage location is damaged at {}. What can't be read there is stored again "
+                          "if it is still on this computer, but older backups may lack files.",
+                          stringByAppendingPathComponent(location_, relativePath))));
+  }
 
  private:
   Run& run_;
+  const std::string location_;
 };
 
 BackupSetDBLoader loaderFor(const Run& run, PreparedRun& prepared) {
@@ -101,7 +109,7 @@ Result<> writeMissingRecords(Run& run, BackupSetDB& index) {
 }  // namespace
 
 Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
-  LoaderDelegate delegate(run);
+  LoaderDelegate delegate(run, prepared);
   BackupSetDBLoader loader = loaderFor(run, prepared);
   if (TRY(prepared.index->isInitialized())) {
     TRY(loader.loadMissingBackupRecordsWithDelegate(&delegate, &run.control));
@@ -152,7 +160,7 @@ Result<> reloadIndexForCheck(Run& run, PreparedRun& prepared) {
   TRY(BackupSetDB::deleteFiles(cacheDir(run)));
   run.log.writeLine("CHECK_BACKUP_SET_DB: Reloading backup set DB");
   prepared.index = TRY(BackupSetDB::open(cacheDir(run), run.request.storageLocation.providerType));
-  LoaderDelegate delegate(run);
+  LoaderDelegate delegate(run, prepared);
   BackupSetDBLoader loader = loaderFor(run, prepared);
   TRY(loader.loadWithDelegate(&delegate, &run.control));
   run.log.writeLine("CHECK_BACKUP_SET_DB: Reloaded backup set DB");

@@ -135,10 +135,15 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
   if (!directory && directory.error().code() == posix::kENOTDIR)
     return fail(kErrorDomain, -1, path + " exists and is not a directory");
   if (!directory) return fail(directory.error());
-  for (const auto& name : TRY(contentsOfDirectory(heldPath(directory->get())))) {
+  const auto named = [&](const Error& error) {
+    return error.errorWithModifiedDescription(fmt::format("{}: {}", path, error.description()));
+  };
+  const auto names = contentsOfDirectory(heldPath(directory->get()));
+  if (!names) return fail(named(names.error()));
+  for (const auto& name : *names) {
     const auto status = FileStatus::ofItem(directory->get(), name);
     if (!status && isMissing(status.error())) continue;  // removed since
-    if (!status) return fail(status.error());
+    if (!status) return fail(named(status.error()));
     items.emplace(name, itemWithStatus(name, *status));
   }
   if (items.empty()) TRY(checkMounted());  // an unmounted volume leaves an empty mount point
