@@ -10,6 +10,7 @@
 #include "backupset/index/Upkeep.h"
 #include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
+#include "backupset/read/DamagedDirectory.h"
 #include "backupset/write/BackupSetWriter.h"
 #include "core/base/DateFormats.h"
 #include "core/base/LocalFormats.h"
@@ -42,6 +43,9 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
     LOG_INFO("remove {} {}: access denied (GCS retention policy enabled)", what, relativePath);
     return error;
   }
+  // Where the disk is damaged, nothing can be removed. All else need not wait until it is mended.
+  if (!isRecord && blameDirectory(stringByDeletingLastPathComponent(relativePath), error, slfs_, planUUID_, opDelegate))
+    return error;
   return fail(error.errorWithModifiedDescription(
       fmt::format("Unable to remove {} {}: {}", what, relativePath, error.description())));
 }

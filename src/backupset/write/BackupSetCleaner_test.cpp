@@ -75,6 +75,20 @@ TEST_F(BackupSetCleanerTest, RemovesWhatNoRecordReaches) {
   EXPECT_EQ(count("unpacked_blobs"), 0);
 }
 
+TEST_F(BackupSetCleanerTest, LeavesOnlyWhatLiesWhereTheDiskIsDamaged) {
+  for (const int number : {1, 2, 3}) {
+    const auto record = putRecord(number);
+    ASSERT_TRUE(cleaner_->deleteBackupRecordWithRelativePath(record.relativePath(), nullptr).has_value());
+  }
+  const std::string damaged = stringByDeletingLastPathComponent(files().front());
+  fs_->beforeChange = fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
+    return path.starts_with(damaged) ? fail(posixError(EIO, path)) : Result<>();
+  };
+  EXPECT_EQ(clean(), true);
+  EXPECT_THAT(files(), Each(testing::StartsWith(damaged)));
+  EXPECT_THAT(files(), testing::Not(IsEmpty()));
+}
+
 TEST_F(BackupSetCleanerTest, LooksForUnreferencedDataOnlyAfterChanges) {
   const auto first = putRecord(1), second = putRecord(2);
   ASSERT_EQ(clean(), true);
