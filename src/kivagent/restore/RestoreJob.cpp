@@ -178,9 +178,8 @@ Result<std::unique_ptr<RestoreSource>> RestoreJob::openKiv5() {
 // --- Passes ---
 
 Result<> RestoreJob::runPasses() {
-  struct stat destination {};
-  destinationWasThere_ = ::stat(destination_.c_str(), &destination) == 0 && S_ISDIR(destination.st_mode);
-  destinationIsUnfinished_ = destinationWasThere_ && TreeRestoreItem::isUnfinished(destination.st_mode);
+  std::error_code ignored;
+  destinationWasThere_ = std::filesystem::is_directory(destination_, ignored);
   bool needsRequests =
       restore_.source->needsRequests || restore_.archive->needsRequests(request_.backupRecord.storageClass);
   do {
@@ -242,15 +241,18 @@ Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
   return nodes;
 }
 
-// False if something else is in there: then the interrupted restore that has left the directory was of another item.
-static Result<bool> holdsOnlyItemsOf(const Node& node, const std::string& directory, RestoreSource& source,
-                                     OpDelegate* opDelegate) {
+// Whether the destination is what an interrupted restore of this directory has left. If it holds anything else, that
+// restore was of another one.
+bool RestoreJob::destinationIsUnfinished(const Node& directory) {
+  const Descriptor destination(::open(destination_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  const auto status = FileStatus::ofDescriptor(destination.get());
+  if (!status || !TreeRestoreItem::isUnfinished(status->mode)) return false;
+  TemporaryName::removeOld(destination.get(), restore_.agentStart);
   BufferSet buffers("restore job");
-  const Tree tree = TRY(source.directory(*node.treeBlobLoc, buffers, opDelegate)).tree;
-  std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator(directory, error))
-    if (!tree.childNodeWithName(entry.path().filename().string())) return false;
-  return !error;
+  const auto read = restore_.source->directory(*directory.treeBlobLoc, buffers, &job_);
+  const auto names = contentsOfDirectory(destination_);
+  return read && names &&
+         std::ranges::all_of(*names, [&](const auto& name) { return read->tree.childNodeWithName(name) != nullptr; });
 }
 
 Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector<RestoreSelection>& selections,
@@ -274,9 +276,7 @@ Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector
       const std::string ownName = lastPathComponent(oldPath);
       restore_.isToOldPath = destination_ == oldPath;
       name = lastPathComponent(destination_);
-      if (!destinationWasThere_ || (nodes[i]->isTree()
-               ? destinationIsUnfinished_ && TRY(holdsOnlyItemsOf(*nodes[i], destination_, *restore_.source, &job_))
-               : name == ownName))
+      if (!destinationWasThere_ || (nodes[i]->isTree() ? destinationIsUnfinished(*nodes[i]) : name == ownName))
         root = stringByDeletingLastPathComponent(destination_);
       else
         name = nodes[i]->isTree() && (components.empty() || name == ownName) ? "." : ownName;

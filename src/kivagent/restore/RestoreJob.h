@@ -63,6 +63,7 @@ class RestoreJob final : public ManagedJob {
   // Returns true when the pass met archived objects that were not requested yet: then another pass must request them.
   Result<bool> runPass(bool requestsArchivedObjects);
   Result<std::vector<std::shared_ptr<const Node>>> selectedNodes(const std::vector<RestoreSelection>& selections);
+  bool destinationIsUnfinished(const Node& directory);
   Result<std::vector<NodeRestoreItem>> selectedItems(const std::vector<RestoreSelection>& selections,
                                                      const std::vector<std::shared_ptr<const Node>>& nodes,
                                                      bool makesDirectories);
@@ -73,7 +74,6 @@ class RestoreJob final : public ManagedJob {
   std::optional<RecordsInUse::Use> recordInUse_;  // until the end of the restore
   std::string destination_;                       // a local path; for a share, once that is mounted
   bool destinationWasThere_ = false;              // as a directory, before the first pass
-  bool destinationIsUnfinished_ = false;          // and an interrupted restore has made it
   std::shared_ptr<UNCVolume> share_;
   ActivityJob job_;
   Restore restore_;

@@ -232,6 +232,9 @@ TEST_F(RestoreJobTest, FinishesDirectoriesThatAnInterruptedRestoreHasMade) {
     };
     stopped->run();
     beforeRead_ = {};
+    const std::string destination = request.destinationParams["path"];
+    std::ofstream(fmt::format("{}/{}of a restore", destination, kTemporaryPrefix)) << "that was killed";
+    recordsInUse_.emplace();
     EXPECT_EQ(restore(request).errorCount, 0) << log();
   }
   EXPECT_EQ(FileStatus::ofPath(destination_)->mode, S_IFDIR | 0755);
@@ -240,6 +243,15 @@ TEST_F(RestoreJobTest, FinishesDirectoriesThatAnInterruptedRestoreHasMade) {
     EXPECT_EQ(names(name), std::set<std::string>{"file"});
     EXPECT_EQ(FileStatus::ofPath(at(name))->mode, S_IFDIR | 0750);
   }
+}
+
+TEST_F(RestoreJobTest, MixesNothingWithWhatAnInterruptedRestoreOfAnotherDirectoryHasLeft) {
+  auto toNewName = request(directory({{"folder", directory({{"file", file("new")}})}}), {"/folder"});
+  toNewName.destinationParams["path"] = at("new");
+  write("new/other", "old");
+  ::chmod(at("new").c_str(), S_ISVTX | 0700);
+  EXPECT_EQ(restore(toNewName).errorCount, 0) << log();
+  EXPECT_EQ(names("new"), (std::set<std::string>{"folder", "other"}));
 }
 
 TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {
