@@ -42,7 +42,6 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
            "time.";
   if (error.code() == code::kConnectionLost) return error.description();
   if (error.code() == code::kNotMounted) return "Volume not mounted";
-  if (subject != ErrorSubject::agent && isServerAway(error)) return error.description();
   if (error.domain() == APFSSnapshot::errorDomain) return error.description();
   if (error.domain() == kSQLiteErrorDomain && subject != ErrorSubject::agent)
     return "Database error: " + error.description();
@@ -76,6 +75,9 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
                            .holdsUpRemoval = context.itemHasTextName && !context.itemIsClosedMount};
   if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)
     treatment.indexIsCorrupt = error.code() == 11 || error.code() == 8 || error.code() == 26;
+  // Nobody starts a backup again that isn't due. It goes on, and lacks only what could not be stored meanwhile.
+  if (context.backupIsDue && context.subject != ErrorSubject::agent && isServerAway(error))
+    treatment.stopReason = error.description();
   if (error.text("AmazonCode") == "RequestTimeTooSkewed") treatment.line = treatment.stopReason;
 
   const bool isPosix = error.domain() == kPosixErrorDomain;

@@ -21,6 +21,7 @@ struct ErrorContext {
   bool ignoresDatalessFiles = false;  // as the plan says
   bool isPremiumStorage = false;
   bool runIsStopping = false;      // then broken-off work is no error
+  bool backupIsDue = false;        // then the agent soon starts it again if the run is broken off
   bool itemHasTextName = true;     // UTF-8, as the format needs it
   bool itemIsClosedMount = false;  // a file system of another user's program, which lets nobody else in
 };

@@ -4,7 +4,7 @@
 
 #include "core/base/Utf8.h"
 #include "core/base/ZoLog.h"
-#include "kivagent/run/Run.h"
+#include "kivagent/run/RunLasts.h"
 #include "platform/MountTable.h"
 
 namespace kiv {
@@ -57,6 +57,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == 1;
   context.isPremiumStorage = run_.request.storageLocation.provider().isPremium;
   context.runIsStopping = run_.control.stopRequested();
+  context.backupIsDue = isDue(run_);
   const ErrorTreatment treatment = treatmentOfError(error, context);
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);

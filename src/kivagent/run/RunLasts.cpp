@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/ZoLog.h"
+#include "model/BackupPlanSchedule.h"
 
 namespace kiv {
 namespace {
@@ -53,6 +54,14 @@ void saveSessionEnd(Run& run, Date date) {
     lasts.lastSessionEndDate = date;
     lasts.killedSessions.reset();
   });
+}
+
+bool isDue(const Run& run) {
+  const auto lasts = run.environment.lasts.load(run.planDbId());
+  const Date time = now();
+  const auto next = BackupPlanSchedule::nextScheduledBackupDate(run.request.plan,
+                                                                lasts ? lasts->lastSessionEndDate : std::nullopt, time);
+  return next && *next <= time;
 }
 
 void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared) {

@@ -10,6 +10,7 @@ namespace kiv {
 // location, a disk or the network was away: the backup is still due.
 void saveSessionStart(Run& run, Date date);
 void saveSessionEnd(Run& run, Date date);
+bool isDue(const Run& run);  // by the plan's schedule
 
 // Once a month, a session that has reached its storage location also validates what is stored, where that costs nothing
 // but time. A validation that was broken off is due again, but only after a session that came to its end: one that

@@ -97,6 +97,7 @@ TEST_F(RunLasts, EndTheSessionThatWasDue) {
                {"share gone", byError(code::kConnectionLost), RunRequest::kBackup, false},
                {"SFTP server away", byError(-37, "SFTPServerErrorDomain"), RunRequest::kBackup, false},
                {"network away", byError(-1003, kURLErrorDomain), RunRequest::kBackup, false}};
+  request.plan.scheduleJSON = {{"type", "Daily"}};
   for (const auto& [stop, doStop, mode, isOver] : cases)
     for (const bool hadErrors : {false, true}) {
       SCOPED_TRACE(fmt::format("mode {}, stop: {}, errors {}", int(mode), stop, hadErrors));
@@ -109,6 +110,15 @@ TEST_F(RunLasts, EndTheSessionThatWasDue) {
       saveSessionEnd(run, now_);
       EXPECT_EQ(lasts().lastSessionEndDate, isOver ? now_ : now_ - days(1));
     }
+}
+
+TEST_F(RunLasts, ABackupThatIsNotDueOutlastsItsServer) {
+  for (const std::string type : {"Manual", "Daily"}) {
+    request.plan.scheduleJSON = {{"type", type}};
+    kiv::Run run(request, this->run().environment);
+    run.errors.errorOccurred(Error(kURLErrorDomain, -1003, "text"));
+    EXPECT_EQ(run.control.stopRequested(), type == "Daily");
+  }
 }
 
 TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {
