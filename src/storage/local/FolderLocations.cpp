@@ -63,7 +63,8 @@ Result<OpenedItemFS> openFolder(ItemFSRequest& request, VolumeLookup& volumes) {
   if (const std::string above = error ? mountPoint : TRY(mountPointOf(place)); above != mountPoint) {
     // A disk that only hides the folder may soon be gone again.
     if (!std::filesystem::exists(place, error))
-      return fail(kErrorDomain, code::kNotMounted, fmt::format("{} is hidden by the disk at {}", folder, above));
+      return fail(kErrorDomain, code::kNotMounted,
+                  fmt::format("{} is hidden by the disk at {}, which has no such folder", folder, above));
     TRY(savePlace(request, place));
     return openFolder(request, volumes);
   }
