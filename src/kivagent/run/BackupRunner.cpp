@@ -85,7 +85,7 @@ void BackupRunner::volumeWillOrDidUnmount(const Volume& volume) {
   const bool isRead =
       isSource && run_.request.backsUp() && !volume.isMountedDMG && !volume.dontBrowse && volume.owner == 0;
   lock.unlock();
-  if (isRead || (isWritten && !isAutomounted(volume.mountPoint)))
+  if ((isRead || isWritten) && !isAutomounted(volume.mountPoint))
     run_.control.giveUp(fmt::format("aborted because {} unmounted", volume.volumeName));
 }
 

@@ -27,7 +27,8 @@ class BackupRunner final {
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
-  // Stops the run if it writes to the volume, or if it has still to read it and the volume is not one user's.
+  // Stops the run if it writes to the volume, or if it has still to read it and the volume is not one user's. But
+  // automounted volumes come back by themselves.
   void volumeWillOrDidUnmount(const Volume& volume);
 
   const BackupPlan& plan() const { return run_.request.plan; }

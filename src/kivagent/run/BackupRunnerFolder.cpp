@@ -8,6 +8,7 @@
 #include "core/base/Text.h"
 #include "kivagent/run/RunControl.h"
 #include "kivagent/source/APFSSnapshot.h"
+#include "platform/MountTable.h"
 
 namespace kiv {
 
@@ -110,6 +111,8 @@ Result<> BackupRunnerFolder::checkMounted(const Result<FileStatus>& root) const 
   // The folder may be gone, and its volume still there.
   const auto found = root ? root : FileStatus::ofPath(location_.mountPoint);
   if (found && firstStatus_ && found->isOnMountOf(*firstStatus_)) return {};
+  // Each use of an automounted volume may mount it anew.
+  if (found && firstStatus_ && found->dev == firstStatus_->dev && isAutomounted(location_.mountPoint)) return {};
   return fail(RunControl::errorDomain, location_.isOfOneUser ? -1 : code::kNotMounted, "Volume not mounted");
 }
 

@@ -208,9 +208,12 @@ bool isHiddenByMount(const std::string& path) {
 }
 
 bool isAutomounted(const std::string& mountPoint) {
-  const auto table = readMountTable().value_or(std::vector<MountedFileSystem>());
-  const auto found = std::ranges::find(table, mountPoint, &MountedFileSystem::mountPoint);
-  return found != table.end() && found->type == "autofs";
+  // While the disk is mounted, it hides the file system that mounts it.
+  const Bytes table = contentsOfFile("/proc/self/mountinfo").value_or(Bytes());
+  return std::ranges::any_of(split(textOf(table), '\n'), [&](std::string_view line) {
+    const auto mounted = parse(line);
+    return mounted && mounted->mountPoint == mountPoint && mounted->type == "autofs";
+  });
 }
 
 SystemMountTable::SystemMountTable(Files files)
