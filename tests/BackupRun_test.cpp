@@ -468,8 +468,10 @@ TEST(BackupRun, TellsApartFilesThatAgreeInSizeAndTimes) {
   const std::string current = runs.source() + "/current", next = runs.source() + "/next";
   write(current + "/file", "1.0");
   write(next + "/file", "1.1");
+  fs::last_write_time(next + "/file", fs::last_write_time(current + "/file"));
   const Script script{.listed = [](auto&, FileStatus& status) {
-    status.modificationTime = status.changeTime = {1'000'000'000, 1};
+    status.changeTime = {1'000'000'000, 1};
+    status.creationTime = {static_cast<int64_t>(status.ino), 1};  // both are made within one tick of the clock
   }};
   runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
   expectClean(runs.run(), runs);
@@ -477,7 +479,7 @@ TEST(BackupRun, TellsApartFilesThatAgreeInSizeAndTimes) {
   fs::rename(next, current);
   expectClean(runs.run(), runs);
   runs.openSource = nullptr;
-  EXPECT_THAT(runs.check(), Not(testing::HasSubstr("other content")));
+  EXPECT_EQ(runs.check(), "");
 }
 
 TEST(BackupRun, TakesNothingForDeletedThatIsStillListed) {
