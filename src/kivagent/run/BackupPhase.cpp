@@ -238,11 +238,10 @@ void backUp(Run& run, PreparedRun& prepared) {
                 fmt::format("Backed up data are gone from the storage location, or can't be read there, such as {}. "
                             "What is still on this computer is stored again, but older backups may lack files.",
                             *lost)));
-    // A pack was found to be gone after these folders had been read, or a stop has left them half read for the second
-    // time. The next run looks for the files that need the pack.
+    // A pack was found to be gone after these folders had been read, or a stop may have kept them from being read
+    // again. The next run looks for the files that need the pack.
     for (const auto& folder : prepared.folders)
-      if (folder->countOfLostPacks < prepared.writer->countOfLostPacks() ||
-          (folder->countOfLostPacks > 0 && folder->placesToReadAgain && !isDone))
+      if (folder->countOfLostPacks < prepared.writer->countOfLostPacks() || (folder->countOfLostPacks > 0 && !isDone))
         run.environment.fileChanges.addChangedDirWithRealPath(folder->realLocalPath());
     if (!isDone) return;
     if (prepared.plan.objectLockDays)
