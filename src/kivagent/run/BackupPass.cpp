@@ -24,10 +24,11 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       const Error error(RunControl::errorDomain, -1,
                         "It is a link, and what that leads to is not backed up. Please choose the place to which it "
                         "leads in the backup plan.");
-      run.errors.errorOccurred(error, *folder, "/", status);
       // Users who move a folder to a larger disk may leave a link in its place. A record of the link alone would be the
       // newest, and the records with the files would be thinned away.
-      if (latestNode && !S_ISLNK(latestNode->mac_st_mode)) continue;
+      const bool hadFiles = latestNode && !S_ISLNK(latestNode->mac_st_mode);
+      run.errors.errorOccurred(error, *folder, "/", status, hadFiles ? ErrorSubject::content : ErrorSubject::plan);
+      if (hadFiles) continue;
     }
     auto& root = roots_[folder.get()];
     if (status->isDirectory()) {

@@ -68,11 +68,12 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
       return {.kind = Kind::stopped, .error = error};
   }
 
-  ErrorTreatment treatment{.error = error,
-                           .stopReason = stopReason(error, context.subject),
-                           .maySucceedLater = error.code() == code::kNotMounted ||
-                                              error.code() == code::kConnectionLost || isServerAway(error),
-                           .holdsUpRemoval = context.itemHasTextName && !context.itemIsClosedMount};
+  ErrorTreatment treatment{
+      .error = error,
+      .stopReason = stopReason(error, context.subject),
+      .maySucceedLater =
+          error.code() == code::kNotMounted || error.code() == code::kConnectionLost || isServerAway(error),
+      .holdsUpRemoval = context.itemHasTextName && !context.itemIsClosedMount && context.subject != ErrorSubject::plan};
   if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)
     treatment.indexIsCorrupt = error.code() == 11 || error.code() == 8 || error.code() == 26;
   // Nobody starts a backup again that isn't due. It goes on, and lacks only what could not be stored meanwhile.

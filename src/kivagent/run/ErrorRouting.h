@@ -11,6 +11,7 @@ namespace kiv {
 enum class ErrorSubject {
   content,   // the data of a file, or the listing of a directory
   metadata,  // ACL, extended attributes and the like
+  plan,      // what the plan says about a folder; nothing in it failed to be read
   run,       // the storage location, the set, its index: no item in particular
   agent,     // the agent's own database or files
 };

@@ -61,6 +61,7 @@ TEST(ErrorRouting, HoldsUpRemovalForWhatMayHaveAnOlderCopy) {
   const Error error(kPosixErrorDomain, posix::kEACCES, "text");
   EXPECT_TRUE(treatmentOfError(error, {ErrorSubject::content}).holdsUpRemoval);
   EXPECT_TRUE(treatmentOfError(error, {}).holdsUpRemoval);
+  EXPECT_FALSE(treatmentOfError(error, {ErrorSubject::plan}).holdsUpRemoval);
   EXPECT_FALSE(treatmentOfError(error, {.itemHasTextName = false}).holdsUpRemoval);
   EXPECT_FALSE(treatmentOfError(error, {.itemIsClosedMount = true}).holdsUpRemoval);
 }

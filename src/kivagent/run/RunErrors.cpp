@@ -36,14 +36,11 @@ void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder, co
   if (hasVanished)
     if (const auto mounted = folder.checkMounted(folder.source().statusOf("/")); !mounted)
       return handle(mounted.error(), {.subject = subject}, &folder, {}, false);
-  const auto& latest = folder.latestBackupRecord;
-  const bool isOnlyALink = relativePath == "/" && status && status->isSymbolicLink() &&
-                           (!latest || !latest->node || S_ISLNK(latest->node->mac_st_mode));
   handle(error,
          {.subject = subject,
           .itemHasVanished = hasVanished,
           .itemHasTextName = isUTF8(relativePath),
-          .itemIsClosedMount = isOnlyALink || isClosedMount(folder.realLocalPath(relativePath), status)},
+          .itemIsClosedMount = isClosedMount(folder.realLocalPath(relativePath), status)},
          &folder, relativePath, status && status->isDirectory());
 }
 
