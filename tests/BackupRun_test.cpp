@@ -556,6 +556,23 @@ TEST(BackupRun, LeavesNothingOutForAnExclusionThatSaysNothing) {
               testing::HasSubstr("Ignoring an exclusion: the regular expression \"\\.iso$|\""));
 }
 
+TEST(BackupRun, LeavesTheRestOutWhileWhatIsWantedIsAway) {
+  TestRuns runs;
+  runs.plan.backupFolderPlansByUUID["FOLDER"].regexExcludes = {"/source/(?!wanted)"};
+  for (const char* name : {"/wanted/file", "/rest"}) write(runs.source() + name, name);
+  expectClean(runs.run(), runs);
+  const auto records = runs.records();
+  const std::string away = runs.source() + "/../away";
+  fs::rename(runs.source() + "/wanted", away);
+  runs.run();
+  ASSERT_THAT(runs.errors, SizeIs(1));
+  EXPECT_THAT(runs.errors[0].errorMessage.value(), testing::StartsWith("All that is in it is excluded"));
+  runs.errors.clear();
+  EXPECT_EQ(runs.records(), records);
+  fs::rename(away, runs.source() + "/wanted");
+  expectClean(runs.run(), runs);
+}
+
 TEST(BackupRun, FindsDirectoriesUnderTheirNewNames) {
   for (const auto mode : {RunRequest::kBackup, RunRequest::kValidate}) {
     TestRuns runs;

@@ -65,7 +65,7 @@ Result<> BackupRunnerFolder::addExclusions() {
     excludeExpressions_.addWildcardString(path);
   excludeExpressions_.addWildcardString(std::string(APFSSnapshot::namePrefix) + "*");
   const auto isUsable = [&](const std::string& pattern, const ExcludeExpressions& alone) {
-    if (!leavesNothing(alone)) return true;
+    if (!matchesAnyName(alone)) return true;
     unusableExclusions_.push_back(fmt::format("\"{}\" would exclude the whole folder", pattern));
     return false;
   };
@@ -78,7 +78,9 @@ Result<> BackupRunnerFolder::addExclusions() {
   }
   for (const auto& pattern : plan_.regexExcludes) {
     ExcludeExpressions alone;
-    if (alone.addRegex(pattern) && !isUsable(pattern, alone)) continue;
+    // One such as "^/home/anna/(?!Documents)" names what is wanted, and is meant to leave out the rest.
+    const bool isMeant = pattern.contains('!');
+    if (!isMeant && alone.addRegex(pattern) && !isUsable(pattern, alone)) continue;
     const auto added = excludeExpressions_.addRegex(pattern);
     if (!added && added.error().code() != ExcludeExpressions::kMatchesAll) return added;
     if (!added) unusableExclusions_.push_back(added.error().description());
@@ -88,14 +90,11 @@ Result<> BackupRunnerFolder::addExclusions() {
   return {};
 }
 
-// Exclusions may leave out whole volumes. But one that matches all that is in a smaller folder doesn't count there:
-// whoever has chosen the folder wants its files. An expression such as "^/home/anna/(?!Documents)" matches nearly every
-// name and is meant to, so the names that are there decide.
-bool BackupRunnerFolder::leavesNothing(const ExcludeExpressions& exclusion) const {
-  const auto isExcluded = [&](const std::string& name) { return exclusion.matches(realLocalPath_, name); };
-  if (location_.mountPoint == realLocalPath_ || !isExcluded(std::string(200, '\1'))) return false;
-  const auto directory = source_->openDirectory("/");
-  return !directory || std::ranges::all_of((*directory)->names().value_or(std::vector<std::string>()), isExcluded);
+// Exclusions may leave out whole volumes. But one that matches all that can be in a smaller folder, such as "bin" in
+// /home/robin, doesn't count there: whoever has chosen the folder wants its files.
+bool BackupRunnerFolder::matchesAnyName(const ExcludeExpressions& exclusion) const {
+  const auto isExcluded = [&](std::string_view name) { return exclusion.matches(realLocalPath_, name); };
+  return location_.mountPoint != realLocalPath_ && isExcluded("") && isExcluded("a") && isExcluded(kUnheardOfName);
 }
 
 std::string BackupRunnerFolder::realLocalPath(const std::string& relativePath) const {

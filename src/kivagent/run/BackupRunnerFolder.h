@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <unordered_set>
 #include <vector>
 
@@ -62,6 +63,11 @@ class BackupRunnerFolder final {
     return directoryExpressions_.matches(realLocalPath(directory), name);
   }
   bool volumeIsExcluded() const;  // of a folder that is a whole volume
+  // Whether the exclusions leave out all names but those that they spare. Whole volumes don't count: plans may leave
+  // them out.
+  bool excludesTheRest() const {
+    return location_.mountPoint != realLocalPath_ && itemIsExcluded("/", std::string(kUnheardOfName));
+  }
   uint64_t exclusionCount() const;
   // Why some of the plan's exclusions don't count.
   const std::vector<std::string>& unusableExclusions() const { return unusableExclusions_; }
@@ -90,9 +96,11 @@ class BackupRunnerFolder final {
   size_t countOfLostPacks = 0;  // that were known when the folder began to be read
 
  private:
+  static constexpr std::string_view kUnheardOfName = "\1";
+
   BackupRunnerFolder(BackupFolderPlan plan, Location location, std::unique_ptr<Source> source);
   Result<> addExclusions();
-  bool leavesNothing(const ExcludeExpressions& exclusion) const;
+  bool matchesAnyName(const ExcludeExpressions& exclusion) const;
   void setMountPoints(const MountPoints& mountPoints);
 
   const BackupFolderPlan plan_;

@@ -69,6 +69,11 @@ void TreeBackupItem::process(BackupItemWorker& worker) {
   // A folder that can't be read is not an empty one: its last record stays the newest.
   if (!work && !parent_) return finish(worker, folder_, nullptr, 0, nullptr);
   keepAbsentEntries(worker, path);
+  if (work && lacksAllThatIsWanted()) {
+    const Error error(kTreeErrorDomain, -1, "All that is in it is excluded, so that it was not backed up");
+    run.errors.errorOccurred(error, folder_, path, directory_->status(), ErrorSubject::plan);
+    return finish(worker, folder_, nullptr, 0, nullptr);
+  }
   isListed_ = true;
   if (!work || work->empty()) return finish(worker, folder_, parent_, index_, makeFinishedNode(worker));
   unfinished_ = work->size();
@@ -232,6 +237,12 @@ void TreeBackupItem::addEntry(std::string name, const FileStatus& status, Work& 
                                                                std::move(latestComplete), std::move(kept));
   entries_[index].directory->isMountPoint_ = hasVolume && !folder_.plan().useDiskIdentifier;
   work.push_back(entries_[index].directory.get());
+}
+
+bool TreeBackupItem::lacksAllThatIsWanted() const {
+  const auto isDeleted = [](const Entry& entry) { return entry.node && entry.node->deleted; };
+  return !parent_ && folder_.excludesTheRest() && std::ranges::all_of(entries_, isDeleted) &&
+         !directory_->names().value_or(std::vector<std::string>()).empty();
 }
 
 bool TreeBackupItem::isInDatalessSubtree() const {

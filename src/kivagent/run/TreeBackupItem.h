@@ -85,6 +85,9 @@ class TreeBackupItem final {
   void checkVanished(BackupItemWorker& worker, const std::vector<std::string>& sortedNames) const;
   bool isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
+  // Whether everything but certain names is excluded from the folder, and these are missing: their disk may be away, or
+  // the expression wrong. A backup without any files would then be the newest.
+  bool lacksAllThatIsWanted() const;
   bool isInDatalessSubtree() const;
   bool isOnVolumeInFolder() const;
   void missVolume(BackupItemWorker& worker, const std::string& path);
