@@ -14,8 +14,9 @@ static bool isEnabled(const Json& json) {
   return document::read<bool>(json, "enabled").value_or(json.contains("maxKBPS"));
 }
 static bool isForAlways(const Json& json) {
-  const bool hasWindow = json.contains("startTimeOfDay") || json.contains("endTimeOfDay");
-  return document::read<std::string>(json, "scheduleType").value_or(hasWindow ? "" : "Always") == "Always";
+  // Without its days, a window would never apply.
+  return document::read<std::string>(json, "scheduleType").value_or(json.contains("daysOfWeek") ? "" : "Always") ==
+         "Always";
 }
 static Date today(const Json& json, std::string_view key, Date now) {
   return Calendar::date(floor<days>(Calendar::localTime(floor<seconds>(now))) + Calendar::timeOfDay(json, key));

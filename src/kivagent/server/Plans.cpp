@@ -219,11 +219,10 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
   else
     complete.update(document);
-  // A client that names a mail server, a rate or a time for it wants it to be used, but the defaults are the online
-  // service, no limit, and at all times.
+  // A client that names a mail server or a rate wants it to be used, but the defaults are the online service and no
+  // limit.
   for (const auto& [settings, given, implied] :
-       {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled"),
-        std::tuple("transferRateJSON", "startTimeOfDay", "scheduleType")})
+       {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled")})
     if (const Json* part = json::object(document, settings); part && part->contains(given) && !part->contains(implied))
       complete[settings].erase(implied);
   plan = BackupPlan::fromJSON(complete);

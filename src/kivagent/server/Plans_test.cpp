@@ -127,12 +127,11 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   expected["backupFolderPlansByUUID"].erase(folder);
   expectAfter({{"backupFolderPlansByUUID", {{folder, nullptr}}}});
 
-  // A client that names a mail server, a rate or a time for it wants it to be used.
-  const Json settings{{"emailReportJSON", {{"hostname", "mail"}}},
-                      {"transferRateJSON", {{"maxKBPS", 300}, {"startTimeOfDay", "09:00"}}}};
+  // A client that names a mail server or a rate wants it to be used.
+  const Json settings{{"emailReportJSON", {{"hostname", "mail"}}}, {"transferRateJSON", {{"maxKBPS", 300}}}};
   expected.merge_patch(settings);
   expected["emailReportJSON"].erase("type");
-  for (const char* implied : {"enabled", "scheduleType"}) expected["transferRateJSON"].erase(implied);
+  expected["transferRateJSON"].erase("enabled");
   expectAfter(settings);
 
   // A whole document removes what it leaves out.
