@@ -171,9 +171,10 @@ Result<> CloudCall::checkLimits(const Error& error, Seconds pause) {
   if (isAwaited(opDelegate_) && now + pause - begin_ > kAwaitedEnd) return giveUp();
   if (isLostConnection(error)) return {};
 
-  if ((!rules.timeLimit || error.domain() == rules.errorDomain) && ++failures_ >= rules.attempts) return giveUp();
+  const bool isRefusal = error.domain() == rules.errorDomain;
+  if ((!rules.timeLimit || isRefusal) && ++failures_ >= rules.attempts) return giveUp();
   const bool isOffline = error.isErrorWithDomain(kURLErrorDomain, -1009);
-  if (!rules.timeLimit || isOffline) return {};
+  if (!rules.timeLimit || isOffline || (isRefusal && !rules.refusalsAreTimed)) return {};
   if (!limitedSince_) limitedSince_ = now;
   return now - *limitedSince_ <= *rules.timeLimit ? Result<>() : giveUp();
 }

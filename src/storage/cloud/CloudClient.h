@@ -65,6 +65,7 @@ struct CloudRules {
   bool (*isTransient)(const Error&) = [](const Error& error) { return error.isTransientError(); };
   int attempts = 7;  // this many failures end the call. With a time limit, only the service's own refusals count.
   std::optional<Seconds> timeLimit;
+  bool refusalsAreTimed = true;  // whether the time limit holds for the service's own refusals, too
   Seconds (*pause)(const Error&, int attempt) = [](const Error&, int attempt) { return doublingPause(attempt, 16); };
   uint64_t longestAnswer = WriteBuffer::kLongestAnswer;
   bool isCounted = false;          // see CloudServices::countedRequests

@@ -58,6 +58,7 @@ constexpr CloudRules kRules{
     .errorOf = errorOf,
     .isRepeatedUnasked = mayPass,
     .timeLimit = CloudRules::Seconds(600),
+    .refusalsAreTimed = false,  // the service may ask for long pauses
     .pause =
         [](const Error& error, int attempt) {
           const auto seconds = static_cast<double>(error.integer(std::string(kRetryAfter)).value_or(0));

@@ -81,6 +81,14 @@ TEST_F(KivPremiumTest, KnowsWhatARefusalMeans) {
   }
 }
 
+TEST_F(KivPremiumTest, WaitsTenMinutesForAServerThatIsAway) {
+  RefusingDelegate agreeing;
+  agreeing.refusal = {};
+  place_.services.cloudURL = "http://127.0.0.1:1";
+  EXPECT_EQ(fs_->itemAtPath("/bucket/a", &agreeing).error().code(), -1004);
+  EXPECT_NEAR(place_.clock.now().count(), 600, 20);
+}
+
 TEST_F(KivPremiumTest, SendsWhatEachCommandTakes) {
   place_.service.pageSize = 2;
   for (const char* name : {"a", "b", "c", "d/e", ""}) ASSERT_TRUE(write(std::string("/bucket/folder/") + name));
