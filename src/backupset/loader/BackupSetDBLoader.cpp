@@ -17,6 +17,7 @@
 #include "core/base/Text.h"
 #include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 
@@ -434,8 +435,7 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
 
 Result<> BackupSetDBLoader::blameObject(const Error& error, const StorageLocationFS& slfs,
                                         const std::string& backupPlanUUID, OpDelegate* opDelegate) {
-  if (error.code() == code::kStopped || error.domain() == kSQLiteErrorDomain ||
-      (error.isTransientError() && !error.isRefusalByS3()))
+  if (error.code() == code::kStopped || error.domain() == kSQLiteErrorDomain || isPassingTrouble(error))
     return fail(error);
   TRY(shouldContinue(opDelegate));
   // When the directory can't be listed, either, a disk was pulled out, or a login ended.

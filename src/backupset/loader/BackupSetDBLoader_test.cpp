@@ -275,6 +275,7 @@ TEST_F(BackupSetDBLoaderTest, OnlyItsOwnFaultMakesARecordUnreadable) {
       {s3.with("HTTPStatusCode", int64_t{403}), true, true},
       {s3.with("HTTPStatusCode", int64_t{429}), true, false},
       {s3.with("HTTPStatusCode", int64_t{500}), true, false},
+      {Error("PCloudErrorDomain", 503, "busy"), true, false},
       {Error("Test", -7, "stop requested"), true, false},
       {Error(kSQLiteErrorDomain, 13, "disk full"), true, false},
   };

@@ -13,6 +13,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Cryptors.h"
 #include "platform/Computer.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 
@@ -93,7 +94,7 @@ Result<> BackupSetInitializer::mendKeySet(const KeySet& keySet, OpDelegate* opDe
       const auto copy = slfs_.contentsOfFileAtRelativePath(paths_.keySetCopies() + "/" + name, nullptr, opDelegate);
       if (copy == *file) return {};
       // While the storage location can't be reached, this copy may be the equal one.
-      if (!copy && copy.error().isTransientError()) return fail(copy.error());
+      if (!copy && isPassingTrouble(copy.error())) return fail(copy.error());
     }
 
   // The file may be that of another set, which somebody has put in the place of this one.

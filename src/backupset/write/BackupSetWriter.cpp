@@ -10,6 +10,7 @@
 #include "core/base/ZoLog.h"
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Encoding.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 
@@ -156,7 +157,7 @@ void BackupSetWriter::addLostPack(const std::string& relativePath) {
 // A check that was stopped, or for which the storage location couldn't be reached, says nothing about the object.
 static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
   TRY(shouldContinue(opDelegate));
-  if (error.isTransientError() && !error.isRefusalByS3()) return fail(error);
+  if (isPassingTrouble(error)) return fail(error);
   return {};
 }
 

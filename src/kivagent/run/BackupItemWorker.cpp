@@ -3,6 +3,7 @@
 #include "core/base/ZoLog.h"
 #include "kivagent/run/FileContent.h"
 #include "platform/XattrSet.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 
@@ -55,7 +56,7 @@ Result<std::shared_ptr<const Tree>> BackupItemWorker::tree(const Node& node) {
 
   // If the storage location answers, the pack is damaged or lost. No directory must get a tree from it again, so that
   // all of them are stored anew.
-  if (!control.stopRequested() && !tree.error().isTransientError() &&
+  if (!control.stopRequested() && !isPassingTrouble(tree.error()) &&
       slfs.itemExistsAtRelativePath(*blobLoc.relativePath, &control).has_value()) {
     LOG_INFO("replacing invalid tree {}", blobLoc.description());
     if (const auto marked = prepared().index->setInvalidForPackFileWithRelativePath(*blobLoc.relativePath); !marked)

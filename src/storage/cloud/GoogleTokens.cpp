@@ -4,6 +4,7 @@
 
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 namespace {
@@ -26,10 +27,7 @@ constexpr CloudRules kRules{
     .errorOf = errorOf,
     .isRepeatedUnasked = [](const Error& error,
                             int) { return error.domain() == kDomain && (error.code() == 429 || error.code() == 500); },
-    .isTransient =
-        [](const Error& error) {
-          return error.isTransientError() || (error.domain() == kDomain && (error.code() == 408 || error.code() > 500));
-        },
+    .isTransient = isPassingTrouble,
     .timeLimit = CloudRules::Seconds(600),
 };
 

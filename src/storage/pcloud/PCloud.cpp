@@ -8,6 +8,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/Digest.h"
 #include "core/crypto/Encoding.h"
+#include "storage/PassingTrouble.h"
 #include "storage/cloud/FreeSpaceQuestion.h"
 
 namespace kiv {
@@ -44,11 +45,7 @@ constexpr CloudRules kRules{
         [](const Error& error, int) {
           return error.domain() == PCloud::kErrorDomain && (error.code() == 429 || error.code() == 500);
         },
-    .isTransient =
-        [](const Error& error) {
-          return error.isTransientError() ||
-                 (error.domain() == PCloud::kErrorDomain && (error.code() == 408 || error.code() > 500));
-        },
+    .isTransient = isPassingTrouble,
     .attempts = 22,
     .longestAnswer = 8 * WriteBuffer::kLongestAnswer,  // a listing has one page, however long
 };

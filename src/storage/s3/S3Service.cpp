@@ -10,6 +10,7 @@
 #include "core/base/ZoLog.h"
 #include "core/crypto/MD5Hash.h"
 #include "core/http/URL.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 namespace {
@@ -67,7 +68,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
 constexpr CloudRules kRules{
     .errorDomain = S3Service::errorDomain,
     .errorOf = errorOf,
-    .isTransient = [](const Error& error) { return error.isTransientError() && !error.isRefusalByS3(); },
+    .isTransient = isPassingTrouble,
     .timeLimit = CloudRules::Seconds(600),
 };
 
