@@ -310,6 +310,11 @@ class FullItemFS final : public WatchedItemFS {
  public:
   FullItemFS(std::unique_ptr<ItemFS> itemFS, std::atomic<bool>& isFull)
       : WatchedItemFS(std::move(itemFS), [] {}), isFull_(isFull) {}
+  Result<Item> createFile(ByteView contents, const std::string& path, const std::optional<std::string>& storageClass,
+                          std::optional<Date> lockUntil, DataTransferDelegate* dtd, OpDelegate* op) override {
+    if (isFull_ && path.ends_with("/backupplan.json")) return fail(posixError(ENOSPC, path));
+    return WatchedItemFS::createFile(contents, path, storageClass, lockUntil, dtd, op);
+  }
   Result<> removeFileAtPath(const std::string& path, const std::optional<std::string>& versions,
                             OpDelegate* op) override {
     if (path.contains("packs/")) isFull_ = false;
@@ -337,6 +342,10 @@ TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
   deleteOldestRecord();
   isFull = true;
   write("c");
+  runs_.plan.name = "New";  // its copy in the backup set can't be written yet
+  EXPECT_EQ(runs_.run().errorCount, 1u);
+  EXPECT_FALSE(isFull);
+  runs_.errors.clear();
   expectCleanRun();
 }
 

@@ -1,5 +1,7 @@
 #include "kivagent/run/BackupSetFiles.h"
 
+#include "kivagent/run/FreeSpace.h"
+
 namespace kiv {
 
 Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content) {
@@ -13,9 +15,14 @@ Result<Bytes> decryptSetFile(const PreparedRun& prepared, Bytes content) {
 Result<> writeSetFile(Run& run, const PreparedRun& prepared, CachedFile& file, const Json& json) {
   const std::string text = json::writeIndented(json);
   const auto lockUntil = prepared.uploadOptions(nullptr, nullptr).lockUntil();
-  if (!prepared.encryptor) return file.writeData(bytesOf(text), lockUntil, &run.control);
-  const Bytes encrypted = TRY(prepared.encryptor->encrypt(bytesOf(text), true));
-  return file.writeData(encrypted, lockUntil, &run.control);
+  const Bytes encrypted = prepared.encryptor ? TRY(prepared.encryptor->encrypt(bytesOf(text), true)) : Bytes();
+  auto written = file.writeData(prepared.encryptor ? encrypted : bytesOf(text), lockUntil, &run.control);
+  if (written) return {};
+  // At a full storage location, the run must go on to make room. The next one writes the file.
+  const auto free = prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(prepared.plan.planUUID).directory());
+  if (!free || *free >= FreeSpace::kLeast) return written;
+  run.errors.errorOccurred(written.error());
+  return {};
 }
 
 Result<> storeBackupPlan(Run& run, const PreparedRun& prepared) {
