@@ -169,11 +169,8 @@ Result<> BackupSetWriter::visitBlobPacks(bool areLost, OpDelegate* opDelegate, c
   return inParallel(packsByDirectory, [&](const auto& entry) -> Result<> {
     const auto& [directory, packs] = entry;
     const auto items = slfs_.itemsByNameIfPresent(directory, opDelegate);
-    if (!items && !blameDirectory(directory, items.error(), slfs_, planUUID_, opDelegate)) {
-      const Error& error = items.error();
-      if (error.code() == code::kNotMounted || error.code() == code::kConnectionLost) return fail(error);
-      return checkWasMade(error, opDelegate);  // nothing is known of these packs
-    }
+    if (!items && !blameDirectory(directory, items.error(), slfs_, planUUID_, opDelegate))
+      return checkWasMade(items.error(), opDelegate);  // nothing is known of these packs
     for (const std::string& pack : packs) TRY(visit(pack, items && items->contains(lastPathComponent(pack))));
     return {};
   });
