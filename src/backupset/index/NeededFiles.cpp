@@ -14,14 +14,12 @@ Result<> NeededFiles::see(Connection& db, Result<Statement> references, std::vec
       treesToWalk_.push_back(dbId);
       continue;
     }
-    auto file = TRY(
-        db.query(kind == kPackFile
-                     ? "SELECT storage_class, length, ifnull(locked_until >= ?2, 0) FROM pack_files WHERE id = ?1"
-                     : "SELECT storage_class, length, ifnull(locked_until >= ?2, 0) FROM unpacked_blobs WHERE id = ?1",
-                 dbId, now()));
-    if (TRY(file.next()))
-      files.push_back(
-          {.storageClass = file.text(0), .length = file.unsignedInteger(1), .isLocked = file.integer(2) != 0});
+    auto file = TRY(db.query(kind == kPackFile ? "SELECT storage_class, length FROM pack_files "
+                                                 "WHERE id = ? AND (locked_until IS NULL OR locked_until < ?)"
+                                               : "SELECT storage_class, length FROM unpacked_blobs "
+                                                 "WHERE id = ? AND (locked_until IS NULL OR locked_until < ?)",
+                             dbId, now()));
+    if (TRY(file.next())) files.push_back({.storageClass = file.text(0), .length = file.unsignedInteger(1)});
   }
   return {};
 }

@@ -21,8 +21,8 @@ class NeededFiles final {
   struct File {
     std::string storageClass;
     uint64_t length = 0;
-    bool isLocked = false;  // then it doesn't become free yet
   };
+  // Leaves out locked files.
   Result<std::vector<File>> firstNeededBy(const std::string& recordRelativePath, OpDelegate* opDelegate);
 
  private:

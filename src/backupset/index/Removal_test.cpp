@@ -92,8 +92,7 @@ TEST_F(RemovalTest, IsForeseenByNeededFiles) {
   execute("UPDATE pack_files SET length = id; UPDATE unpacked_blobs SET length = 10 * id");
   const auto sizes = [](const Result<std::vector<NeededFiles::File>>& files) {
     std::vector<uint64_t> sizes;
-    for (const auto& file : files.value())
-      if (!file.isLocked) sizes.push_back(file.length);
+    for (const auto& file : files.value()) sizes.push_back(file.length);
     return sizes;
   };
   NeededFiles neededFiles(*db_);

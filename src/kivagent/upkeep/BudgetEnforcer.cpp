@@ -56,8 +56,9 @@ Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
     // One pass is enough, unless records or objects could not be removed.
     const auto usedAfter = TRY(usedAfterDeleting(records, used, opDelegate));
     if (used <= limit()) break;
-    const double least = records.empty() ? used : usedAfter.back();
-    if (least > limit() && (least == used || neededWithoutLocks_ > limit())) {
+    const auto enough = std::ranges::find_if(usedAfter, [&](double amount) { return amount <= limit(); });
+    if (enough == usedAfter.end()) {
+      const double least = records.empty() ? used : usedAfter.back();
       const std::string outcome =
           records.empty() ? fmt::format("No {}backup records available to delete", hasDeletedRecord_ ? "more " : "")
                           : "Deleting no backup records, since that can't reach the budget";
@@ -66,8 +67,6 @@ Result<> BudgetEnforcer::deleteRecords(double used, OpDelegate* opDelegate) {
       environment_.writeLine(fmt::format("{}: the data that must stay take {}", outcome, needed));
       return {};
     }
-    const double reachable = std::max(least, limit());
-    const auto enough = std::ranges::find_if(usedAfter, [&](double amount) { return amount <= reachable; });
     const auto end = records.begin() + (enough - usedAfter.begin()) + 1;
     for (auto record = records.begin(); record != end; ++record) TRY(deleteRecord(*record, opDelegate));
     records.erase(records.begin(), end);
@@ -99,15 +98,10 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
     const auto newestGood =
         std::ranges::find_if(records, [](const auto& record) { return record.isComplete && !record.hasErrors; });
     const Date needed = TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate));
-    for (auto record = records.begin(); record != records.end(); ++record) {
-      if (record == newest || record == newestComplete || record == newestGood || record->created >= needed ||
-          record->archived || isInUse(record->relativePath))
-        continue;
-      if (record->mustStay())
-        lockedRecords_.push_back(record->relativePath);
-      else
+    for (auto record = records.begin(); record != records.end(); ++record)
+      if (record != newest && record != newestComplete && record != newestGood && record->created < needed &&
+          !record->mustStay() && !isInUse(record->relativePath))
         deletable.push_back({uuid, record->relativePath, record->created});
-    }
   }
   std::ranges::sort(deletable, {}, &Record::created);
   return deletable;
@@ -119,27 +113,19 @@ Result<std::vector<double>> BudgetEnforcer::usedAfterDeleting(const std::vector<
   const auto missing = TRY(environment_.index.relativePathsOfMissingBackupRecords());
   std::unordered_set<std::string> askedLater(missing.begin(), missing.end());
   for (const Record& record : records) askedLater.insert(record.relativePath);
-  askedLater.insert(lockedRecords_.begin(), lockedRecords_.end());
   const auto paths = TRY(environment_.index.relativePathsOfBackupRecords());
-  neededWithoutLocks_ = 0;
-  for (const std::string& path : paths) {
-    if (askedLater.contains(path)) continue;
-    const auto files = TRY(neededFiles.firstNeededBy(path, opDelegate));
-    for (const auto& file : files) neededWithoutLocks_ += use(file.storageClass, file.length);
-  }
-  for (const std::string& path : lockedRecords_) TRY(neededFiles.firstNeededBy(path, opDelegate));
+  for (const std::string& path : paths)
+    if (!askedLater.contains(path)) TRY(neededFiles.firstNeededBy(path, opDelegate));
 
   std::vector<double> usedAfter(records.size());
   for (size_t i = records.size(); i-- > 0;) {
     const auto files = TRY(neededFiles.firstNeededBy(records[i].relativePath, opDelegate));
-    for (const auto& file : files)
-      if (!file.isLocked) usedAfter[i] += use(file.storageClass, file.length);
+    for (const auto& file : files) usedAfter[i] += use(file.storageClass, file.length);
   }
   // No record may be deleted because of data that only missing records need.
   for (const std::string& path : missing) {
     const auto files = TRY(neededFiles.firstNeededBy(path, opDelegate));
-    for (const auto& file : files)
-      if (!file.isLocked) used -= use(file.storageClass, file.length);
+    for (const auto& file : files) used -= use(file.storageClass, file.length);
   }
   double left = used;
   for (double& amount : usedAfter) amount = left -= amount;

@@ -12,8 +12,7 @@ namespace kiv {
 // Holds a backup set below the size or the monthly price that its plan allows: removes what nobody needs, and then
 // deletes backup records, the oldest first, until what the others need is small enough. Of each folder the newest
 // record stays, the newest complete one, and the newest without errors; so do archived and locked records, and those
-// that a restore reads. When these alone exceed the budget, no record is deleted, as that would be in vain. But locks
-// end: while only locked records stand in the way, the others go.
+// that a restore reads. When these alone exceed the budget, no record is deleted, as that would be in vain.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread, once.
 class BudgetEnforcer final {
@@ -43,7 +42,7 @@ class BudgetEnforcer final {
   Result<> deleteRecords(double used, OpDelegate* opDelegate);
   Result<std::vector<Record>> deletableRecords(OpDelegate* opDelegate);  // oldest first
   // Returns how much would still be used without the first of the records, without the first two, and so on. First
-  // subtracts from `used` what only missing records need. Sets neededWithoutLocks_.
+  // subtracts from `used` what only missing records need.
   Result<std::vector<double>> usedAfterDeleting(const std::vector<Record>& records, double& used,
                                                 OpDelegate* opDelegate);
   bool isInUse(const std::string& relativePath) const;  // by a restore
@@ -62,8 +61,6 @@ class BudgetEnforcer final {
   const StorageLocation storageLocation_;
   const BackupRecordThinner::Environment environment_;
   const AWSRegion* region_ = nullptr;
-  std::vector<std::string> lockedRecords_;  // that nothing but their locks protects
-  double neededWithoutLocks_ = 0;           // what would still be used if these could be deleted, too
   bool hasDeletedRecord_ = false;
 };
 

@@ -92,18 +92,6 @@ TEST_F(BudgetEnforcerTest, SparesWhatMustStay) {
   EXPECT_THAT(lines_, Contains(HasSubstr("No more backup records available to delete")));
 }
 
-TEST_F(BudgetEnforcerTest, DeletesOldRecordsWhileLockedOnesAreTooLarge) {
-  putRecord("A", days(1));
-  for (int i = 2; i < 4; ++i) putRecord("A", days(i), {.backupPlanJSON = {{"objectLockDays", 5}}});
-  for (int i = 6; i < 8; ++i) putRecord("A", days(i));
-  leaveRoomFor(0.5);
-  ASSERT_TRUE(enforce());
-  EXPECT_THAT(records("A"), SizeIs(5)) << "the newest alone is too large";
-  leaveRoomFor(2.5);
-  ASSERT_TRUE(enforce());
-  EXPECT_THAT(records("A"), SizeIs(3));
-}
-
 TEST_F(BudgetEnforcerTest, DeletesNothingInVain) {
   for (int i = 1; i < 4; ++i) putRecord("A", days(i));
   leaveRoomFor(1.5);
