@@ -68,10 +68,12 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
   if (!file && !file.error().isNotFound()) return fail(file.error());
   if (!file) {
     Bytes copy = TRY(latestCopy(slfs, paths, opDelegate));
-    // A bucket's rule that deletes old objects takes both at once. Then only this computer may still have the keys.
-    if (copy.empty())
+    // A bucket's rule that deletes old objects takes both at once. Then only this computer may still have the keys. But
+    // where the backups are gone as well, the set was deleted, or its disk is away, and nobody may write keys there.
+    const bool isEncrypted = planDbId && secrets.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(*planDbId));
+    if (copy.empty() && isEncrypted && !TRY(slfs.itemsByNameIfPresent(paths.backupFolders(), opDelegate)).empty())
       copy = TRY(cachedFile.read(opDelegate, [](const CachedFile::Content& content) { return content.all(); }));
-    return openFile(copy, planDbId, secrets, givenPassword);
+    return copy.empty() ? fail(file.error()) : openFile(copy, planDbId, secrets, givenPassword);
   }
   auto keySet = openFile(*file, planDbId, secrets, givenPassword);
   if (keySet) return keySet;

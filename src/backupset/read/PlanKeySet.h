@@ -24,7 +24,8 @@ std::vector<PlanSecret> secretsOfPlan(int64_t planDbId);
 // password change left beside it, the one of the management service, stored passwords; and last the password that the
 // user has given, if any. The key that opens the set becomes the plan's.
 //
-// Where the key-set file is damaged or lost, its latest copy in the set takes its place; a set that has neither is -2.
+// Where the key-set file is damaged or lost, its latest copy in the set takes its place, or else the copy that this
+// computer keeps for its plan; a set that has none of these is -2.
 // When nothing opens the set, this fails with the first failure, or with code::kWrongPassword if nothing was tried.
 Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,
                               std::optional<int64_t> planDbId, const SecretStore& secrets, OpDelegate* opDelegate,

@@ -62,8 +62,11 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
 
   fs_->files[at("encryptedkeyset.dat")] = keySet.encryptedRepresentation().value();
   EXPECT_TRUE(open(10));  // and keeps a copy
+  fs_->files[at("backupfolders/FOLDER/backupfolder.json")] = {};
   std::erase_if(fs_->files, [](const auto& file) { return file.first.contains("keyset"); });
   EXPECT_TRUE(open(10));
+  fs_->files.clear();
+  EXPECT_EQ(open(10).error().code(), -2) << "the set is gone";
 }
 
 }  // namespace

@@ -174,6 +174,7 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   const StorageLocationFS& slfs = *prepared.slfs;
   const BackupSetVersion stored = TRY(checkStoredSet(run, prepared, paths));
   if (stored == BackupSetVersion::none) TRY(leaveHiddenSet(run, prepared));
+  if (run.validates()) TRY(clearSetCache(run));  // not before: a set that has lost its keys may get them from there
   if (stored == BackupSetVersion::version60 || stored == BackupSetVersion::version5) {
     TRY(openKeySet(run, prepared));
     TRY(stored == BackupSetVersion::version5 ? migrateCommits(run, prepared) : migrateSnapshots(run, prepared));
@@ -219,7 +220,6 @@ Result<> openForLog(Run& run, PreparedRun& prepared) {
 Result<> prepareRun(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::starting;
   TRY(openStorageLocation(run, prepared));
-  if (run.validates()) TRY(clearSetCache(run));
   if (prepared.plan.needsKiv5Buckets && run.request.mode != RunRequest::kCleanupOnly)
     prepared.plan = TRY(run.environment.services.addKiv5Buckets(run.planDbId(), run.control));
   TRY(updateFolderPlaces(run, prepared));
