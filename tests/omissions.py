@@ -488,6 +488,29 @@ class Schedules(MovedClockTest, MountingTest):
         time.sleep(1)
         self.assertEqual(len(self.activities(plan)), 4)
 
+    def test_a_server_with_another_key(self):
+        """A weekly backup is tried each hour until the key is accepted, and one activity a day tells of the error."""
+        midnight = (time.time() // 86400 + 1) * 86400
+        self.set_clock(midnight + 12 * 3600 - 60)
+        server = self.add_sftp_location()
+        day = time.strftime("%a", time.gmtime(midnight))
+        plan = agent.AgentTest.add_plan(self, location=server,
+                                        schedule={"type": "Weekly", "dayOfWeek": day, "timeOfDay": "12:00"})
+        (fingerprint,) = (self.directory / "root").rglob("sftp_fingerprints/*")
+        self.end()  # and with it all connections
+        fingerprint.write_text("")
+        self.start()
+        for hour, activities in (12, 1), (14, 1), (25, 2), (27, 2):
+            tries = len(self.tries())
+            self.set_clock(midnight + hour * 3600 + 2)
+            self.look_at_the_schedules()
+            wait_for(lambda: len(self.tries()) == tries + 1 and "ended" in self.tries()[-1].read_text(), "a try")
+            wait_for(lambda: len(self.activities(plan)) == activities, "the activities")
+        self.agent.post("/api/v1/storageLocations/acceptFingerprint", storageLocationId=server["id"])
+        self.set_clock(midnight + 29 * 3600)
+        self.look_at_the_schedules()
+        self.wait_for_backup(plan, 3)
+
     @unittest.skipUnless(MAY_MOUNT, "no right to mount")
     def test_a_disk_that_is_pulled_out_in_the_middle(self):
         """A weekly backup is tried each hour until it is done, and one e-mail a day tells of the errors."""

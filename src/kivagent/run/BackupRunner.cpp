@@ -187,7 +187,9 @@ void BackupRunner::runPlan() {
     if (run_.errors.indexIsCorrupt()) removeCorruptIndex();
   }
   const bool hadErrors = run_.errors.count() > 0;  // later errors don't count
-  if (hadErrors) isHeardOf_ = true;
+  // One report a day tells enough of errors that break off each try.
+  const bool isRepeated = run_.request.isReported && run_.control.isBrokenOff();
+  if (hadErrors && !isRepeated) isHeardOf_ = true;
   if (prepared_) removeSnapshots();
   {
     const std::lock_guard lock(mutex_);
@@ -208,8 +210,7 @@ void BackupRunner::runPlan() {
                     localText(static_cast<double>(count)), plural(count)));
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
-  if (isHeardOf_ && !(run_.request.isReported && run_.control.isBrokenOff()))
-    sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
+  if (isHeardOf_ && !isRepeated) sendReport(run_, activity(), run_.startDate, endDate, hadErrors);
   if (!prepared_) prepared_ = std::make_unique<PreparedRun>();
   saveActivityLogForManagement(run_, *prepared_);
   prepared_.reset();
@@ -284,7 +285,7 @@ void BackupRunner::doRunPlan() {
 
 bool BackupRunner::storageLocationIsReachable() {
   run_.progress.phase = RunPhase::checkingReachability;
-  constexpr int64_t kAuthenticationError = 80;
+  constexpr int64_t kAuthenticationError = 80, kFingerprintChanged = -30;
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;
     const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.environment.storage,
@@ -292,9 +293,12 @@ bool BackupRunner::storageLocationIsReachable() {
     if (reachable) return true;
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);
-    if (!isRefused && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
+    // Another server may have the address in a network where this computer is only for today: a later try may succeed.
+    const bool isOtherServer = error.isErrorWithDomain("SFTPServerErrorDomain", kFingerprintChanged);
+    const bool isError = isRefused || isOtherServer;
+    if (!isError && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
     run_.control.giveUp(error.description(), isRefused);
-    if (isRefused)
+    if (isError)
       run_.errors.errorOccurred(error);
     else
       run_.log.writeLine(error.description());

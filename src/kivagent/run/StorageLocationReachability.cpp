@@ -78,8 +78,8 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
   if (provider.isFolder) return isFolderReachable(location, services, opDelegate);
   if (provider.hasFingerprint) {
     auto connected = canConnect(location, services, opDelegate);
-    // As libssh2 numbers them: a key that can't be used, and refused logins. The last one is a server with another key.
-    constexpr int64_t kLoginErrors[] = {-16, -18, -19, -30};
+    // As libssh2 numbers them: a key that can't be used, and refused logins.
+    constexpr int64_t kLoginErrors[] = {-16, -18, -19};
     if (connected || connected.error().domain() != "SFTPServerErrorDomain" ||
         !std::ranges::count(kLoginErrors, connected.error().code()))
       return connected;
