@@ -180,8 +180,9 @@ bool Agent::wasBrokenOffToday(const BackupPlan& plan) const {
 // Whether clients have heard of a run since the backup was due, or of one today.
 bool Agent::isKnownToBeDue(const BackupPlan& plan) const {
   const auto latest = latestActivity(plan);
-  return latest && (isToday(latest->createdDate) ||
-                    BackupPlanSchedule::nextScheduledBackupDate(plan, latest->createdDate, now()) > now());
+  if (!latest || latest->createdDate > now()) return false;  // the clock was ahead
+  return isToday(latest->createdDate) ||
+         BackupPlanSchedule::nextScheduledBackupDate(plan, latest->createdDate, now()) > now();
 }
 
 void Agent::runFinished(Running& running, const Activity& last, bool restartRequested) {
