@@ -83,7 +83,9 @@ void saveLastCompleteBackupStats(Run& run, const PreparedRun& prepared) {
   }
   change(run, [&](PlanLasts& lasts) {
     // A folder that an error has kept from being read may have an old record only because nothing has changed since.
-    if (date && run.errors.count() > 0) date = std::max(date, lasts.lastCompleteSnapshotCreationDate);
+    // The earlier date may lie in the future if the clock was ahead.
+    if (date && run.errors.count() > 0)
+      date = std::max(date, std::min<std::optional<Date>>(lasts.lastCompleteSnapshotCreationDate, current));
     lasts.lastCompleteSnapshotCreationDate = date;
     lasts.lastCompleteSnapshotTotalBytes = bytes;
     lasts.lastCompleteSnapshotTotalFiles = files;

@@ -148,6 +148,10 @@ TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {
   run.errors.errorOccurred(Error("Test", 1, "text"));
   saveLastCompleteBackupStats(run, prepared);
   EXPECT_EQ(lasts().lastCompleteSnapshotCreationDate, now_ - days(1));
+  ASSERT_TRUE(lastsStore.change(run.planDbId(),
+                                [&](PlanLasts& lasts) { lasts.lastCompleteSnapshotCreationDate = now_ + days(100); }));
+  saveLastCompleteBackupStats(run, prepared);
+  EXPECT_LE(lasts().lastCompleteSnapshotCreationDate, now()) << "the clock was ahead";
 
   saveRetentionOutcome(run, "applied");
   const auto applied = lasts().lastRetentionAppliedDate;
