@@ -114,6 +114,18 @@ TEST_F(RunUpkeep, MendsDirectoriesThatAreLost) {
   }
 }
 
+TEST_F(RunUpkeep, ThinsNothingWhenTheClockMayBeAhead) {
+  expectCleanRun();
+  ASSERT_TRUE(PlanLastsStore(kTestRoot.directory).change(*runs_.plan.planDbId, [](PlanLasts& lasts) {
+    lasts.lastSessionStartDate = now() - std::chrono::days(400);
+  }));
+  runs_.plan.retainAll = false;
+  for (const char* outcome : {"keepAll", "applied"}) {  // the first is still that of the run before
+    expectCleanRun();
+    EXPECT_EQ(lasts().lastRetentionOutcome, outcome);
+  }
+}
+
 TEST_F(RunUpkeep, ReplacesARecordThatAClientDeletesMeanwhile) {
   write("a");
   expectCleanRun();

@@ -113,6 +113,10 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cl
 
 void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
+  // If the clock is ahead, all records are out of every range. It may be set right until the next run.
+  if (run.isAfterAYear)
+    return run.log.writeLine(
+        "Retention: Skipped this time, because the last run is more than a year old. Is the clock right?");
   if (run.errors.obstacle()) {
     run.log.writeLine("Errors occurred during backup; not applying retention rules");
     return saveRetentionOutcome(run, "skippedBackupErrors");

@@ -92,6 +92,7 @@ struct Run {
   ConnectionSleeper sleeper;          // of all uploads, which share the plan's limit
   bool isFirstSessionOfPlan = false;  // on this computer
   bool lastSessionWasBrokenOff = false;
+  bool isAfterAYear = false;  // since the last session on this computer, or the clock is ahead
   ChangedDirSet changes;  // since the plan's last run; complete before the workers start
   NameCache names;
   DatalessFileEvictor evictor{environment.evicterProgram};

@@ -28,7 +28,9 @@ void saveSessionStart(Run& run, Date date) {
   change(run, [&](PlanLasts& lasts) {
     run.isFirstSessionOfPlan = !lasts.lastSessionStartDate;
     run.lastSessionWasBrokenOff = lasts.lastSessionStartDate > lasts.lastSessionEndDate;
-    if (run.request.backsUp()) lasts.lastSessionStartDate = date;
+    if (!run.request.backsUp()) return;
+    run.isAfterAYear = date - lasts.lastSessionStartDate.value_or(date) > std::chrono::years(1);
+    lasts.lastSessionStartDate = date;
   });
 }
 

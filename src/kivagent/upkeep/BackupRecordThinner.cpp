@@ -105,10 +105,8 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
   const auto isAfterYears = [](const Record* record, const Record* before) {
     return record->created > now() - std::chrono::days(1) && record->created - before->created > std::chrono::days(400);
   };
-  // A folder that hasn't changed has no new record.
-  if (now() - records.front()->created > std::chrono::days(400) ||
-      std::ranges::adjacent_find(records, isAfterYears) != records.end()) {
-    writeLine("Skipped, because the backup before is more than a year old. Is the clock right?");
+  if (std::ranges::adjacent_find(records, isAfterYears) != records.end()) {
+    writeLine("Skipped for a day, because the backup before is more than a year old. Is the clock right?");
     return {};
   }
   const auto whole = TRY(environment_.index.relativePathsOfWholeBackupRecordsForBackupFolderUUID(uuid));
