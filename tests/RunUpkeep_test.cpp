@@ -333,6 +333,14 @@ class FullItemFS final : public WatchedItemFS {
     return WatchedItemFS::removeFileAtPath(path, versions, op);
   }
   Result<uint64_t> freeBytesAtPath(const std::string&) override { return isFull_ ? 1'000 : 1'000'000'000'000; }
+  static void use(TestRuns& runs, std::atomic<bool>& isFull) {
+    runs.registry.add("full", [&](ItemFSRequest& request) {
+      auto opened = runs.registry.provider("folder")->open(request);
+      if (opened) opened->itemFS = std::make_unique<FullItemFS>(std::move(opened->itemFS), isFull);
+      return opened;
+    });
+    runs.storageLocation.providerType = "full";
+  }
 
  private:
   std::atomic<bool>& isFull_;
@@ -340,12 +348,7 @@ class FullItemFS final : public WatchedItemFS {
 
 TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
   std::atomic<bool> isFull = false;
-  runs_.registry.add("full", [&](ItemFSRequest& request) {
-    auto opened = runs_.registry.provider("folder")->open(request);
-    if (opened) opened->itemFS = std::make_unique<FullItemFS>(std::move(opened->itemFS), isFull);
-    return opened;
-  });
-  runs_.storageLocation.providerType = "full";
+  FullItemFS::use(runs_, isFull);
   write("a");
   expectCleanRun();
   fs::remove(runs_.source() + "/a");
@@ -359,6 +362,50 @@ TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
   EXPECT_FALSE(isFull);
   runs_.errors.clear();
   expectCleanRun();
+}
+
+// Something of the first of two backups is lost. All else that it needs must stay.
+TEST_F(RunUpkeep, AFullLocationWaitsForLostFilesUntilTheyAreGivenUp) {
+  for (const std::string file : {"backuprecords/", "treepacks/"})
+    for (const bool isMissing : {true, false}) {
+      SCOPED_TRACE(file + (isMissing ? " missing" : " damaged"));
+      std::atomic<bool> isFull = false;
+      TestRuns runs;
+      FullItemFS::use(runs, isFull);
+      std::string lost;
+      for (const std::string name : {"a", "b"}) {
+        fs::create_directory(runs.source() + "/" + name);
+        std::ofstream(runs.source() + "/" + name + "/file") << name;
+        EXPECT_EQ(runs.run().errorCount, 0u);
+        for (const auto& entry : fs::recursive_directory_iterator(runs.setDirectory()))
+          if (lost.empty() && entry.is_regular_file() && entry.path().string().contains(file)) lost = entry.path();
+      }
+      if (isMissing)
+        fs::remove(lost);
+      else
+        fs::resize_file(lost, 10);
+      const std::string unneeded = runs.setDirectory() + "/blobpacks/00/unneeded.pack";
+      fs::create_directories(fs::path(unneeded).parent_path());
+      std::ofstream(unneeded) << "unneeded";
+      for (const auto& entry : fs::recursive_directory_iterator(runs.setDirectory()))
+        fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::days(2));
+      runs.run(RunRequest::kValidate);
+      const std::string problems = runs.check();
+
+      isFull = true;
+      runs.errors.clear();
+      EXPECT_EQ(runs.run().errorCount, 2u);
+      EXPECT_THAT(runs.errors.at(0).errorMessage.value_or(""), testing::HasSubstr(fs::path(lost).filename().string()));
+      EXPECT_TRUE(fs::exists(unneeded));
+      const auto cacheDir = CachedFile::cacheDirForStorageLocationDbId(*runs.storageLocation.dbId, runs.plan.planUUID);
+      EXPECT_TRUE(BackupSetDB::open(cacheDir, "folder").value()->giveUpLostFiles().has_value());
+      runs.errors.clear();
+      runs.run(RunRequest::kValidate);  // with a new index
+      for (const ActivityError& error : runs.errors)
+        EXPECT_THAT(error.errorMessage.value_or(""), testing::Not(testing::HasSubstr("free"))) << "of space";
+      EXPECT_FALSE(fs::exists(unneeded));
+      EXPECT_EQ(runs.check(), problems);
+    }
 }
 
 TEST_F(RunUpkeep, KeepsToItsBudget) {

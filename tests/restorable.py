@@ -9,6 +9,7 @@ import json
 import os
 import pathlib
 import pwd
+import re
 import shutil
 import sqlite3
 import struct
@@ -166,6 +167,29 @@ class BackupDisks(MountingTest):
         self.assertEqual(len(self.records(plan)), 3)
         plan = self.agent.put("/api/v1/backups", **plan | {"budgetGB": 0.03})
         self.back_up(plan)
+        self.assert_stored(plan)
+
+    def test_a_full_disk_says_what_keeps_it_full(self):
+        self.mount_disk()
+        plan = self.add_plan(retainAll=False, retainHours=24, retainDays=0, retainWeeks=0, retainMonths=0)
+        for number in range(3):
+            self.write("directory/file", os.urandom(20_000_000))
+            self.write("kept", b"kept")
+            self.back_up(plan)
+            if number == 0:
+                (lost,) = self.records(plan)
+        os.remove(self.store / lost[1:])
+        self.run_plan(plan, "validate")
+        self.leave_free(990_000_000)
+        self.write("new")
+        advice, full = self.run_plan(plan)
+        self.assertIn(lost, advice)
+        self.assertIn("Not enough free space", full)
+        _, request, parameters = re.search(r"kivapi (\w+) (\S+) '(.*)'", advice).groups()
+        self.agent.post(request, **json.loads(parameters))
+        for path in self.files(plan, "**/*.pack"):
+            os.utime(path, (0, 0))  # clean-up spares young files
+        self.assertEqual(self.run_plan(plan, "validate"), [])
         self.assert_stored(plan)
 
     def test_a_disk_that_gets_full_has_no_complete_backup(self):
@@ -536,6 +560,7 @@ class StillToCome(PlanTest):
         with self.away(self.files(plan, "treepacks/*/*")):
             self.run_plan(plan, "validate")
             self.change_index(plan, "ALTER TABLE backup_records DROP COLUMN missing_since; DROP TABLE absent_trees; "
+                                    "ALTER TABLE backup_records DROP COLUMN missing_seen; "
                                     "ALTER TABLE initialized DROP COLUMN date; UPDATE index_schema SET version = 19")
         for mode in None, "cleanup":
             self.assertEqual(self.run_plan(plan, mode), [])

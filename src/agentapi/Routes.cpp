@@ -62,6 +62,7 @@ std::vector<RouteInfo> makeRoutes() {
       {Route::resumeBackups, "POST", "/api/v1/backups/resumeAll", {}, nothing},
       {Route::resumeDate, "GET", "/api/v1/resumeDate", {}, json},
       {Route::clearCacheForBackupPlan, "POST", "/api/v1/backups/clearCache", {backupPlanId}, nothing},
+      {Route::giveUpLostFiles, "POST", "/api/v1/backups/giveUpLostFiles", {backupPlanId}, nothing},
       {Route::createTestBackupRecords, "POST", "/api/v1/backups/createTestBackupRecords", {backupPlanId}, nothing},
       {Route::thinBackupRecords, "POST", "/api/v1/backups/thinBackupRecords",
        {backupPlanId, {"days", integer}}, nothing},

@@ -52,6 +52,7 @@ enum class Route {
   resumeBackups,
   resumeDate,
   clearCacheForBackupPlan,
+  giveUpLostFiles,
   createTestBackupRecords,
   thinBackupRecords,
   changeEncryptionPassword,

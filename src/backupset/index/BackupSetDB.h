@@ -186,11 +186,18 @@ class BackupSetDB final {
       const std::string& backupFolderUUID, bool includeUnreadable);
   Result<std::optional<std::string>> relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID(
       const std::string& backupFolderUUID, bool includeUnreadable);
-  // While there are unreadable records, nobody knows what they need: nothing may be removed as unreferenced.
   Result<uint64_t> countOfUnreadableBackupRecords();
-  // Nothing may be removed either while a tree or record refers to a tree that was absent when it was loaded. These are
-  // the directories in which the packs of such trees should be, and other files without which a record can't be read.
-  Result<std::vector<std::string>> directoriesOfAbsentTrees();
+  // While some records can't be read, or refer to a tree that was absent or damaged when they were loaded, nobody knows
+  // what they need: nothing may be removed as unreferenced. Leaves out those for which only files are lost that were
+  // given up.
+  Result<std::set<std::string>> relativePathsOfBackupRecordsWithUnknownNeeds();
+  // The directories in which such trees should be, and file data that were absent when the index was built.
+  Result<std::set<std::string>> directoriesOfAbsentTrees();
+  // Missing and damaged records, and the packs of such trees. After the second call, nobody waits for these files any
+  // more, also when the index is built anew. What gets lost later is waited for.
+  Result<std::vector<std::string>> relativePathsOfLostFiles();
+  Result<> giveUpLostFiles();
+  Result<bool> hasGivenUpFiles();
   Result<std::unordered_set<std::string>> identifiersOfTreesAboveAbsentOnes();
   Result<BackupRecordTotals> backupRecordTotals();
   // The size of all pack files and standalone blobs.
@@ -215,8 +222,8 @@ class BackupSetDB final {
   // repaired. Others may also have deleted them for good.
   static constexpr std::chrono::days kLongestAbsence{90};
   // Takes all records that are not at the storage location. Forgets those that this agent was about to delete, or that
-  // have been missing for too long. True if records are back and have to be loaded, because the index has only their
-  // paths.
+  // have been missing for too long. Of the time between two calls, a week counts at most: the clock may be ahead. True
+  // if records are back and have to be loaded, because the index has only their paths.
   Result<bool> setMissingBackupRecords(const std::set<std::string>& relativePaths);
   // True if nothing was added and no record went since the last removal of unreferenced data. Another removal would
   // find nothing then, and takes seconds for millions of files. False after a day, since locks end by themselves.
@@ -240,7 +247,7 @@ class BackupSetDB final {
   Result<> setUncommittedInvalid();
   // Makes invalid all that lies in a pack that is damaged or gone from storage. Records that need it aren't whole.
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
-  // The packs of file data that were found to be gone, or all others.
+  // The packs of file data that were found to be gone, with the standalone blobs that are; or all other packs.
   Result<std::vector<std::string>> relativePathsOfBlobPacks(bool areLost);
   // Records that need the pack may be whole again. Its objects stay invalid.
   Result<> lostPackFileIsBack(const std::string& relativePath);

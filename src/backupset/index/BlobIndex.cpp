@@ -255,7 +255,8 @@ Result<int64_t> insertValidUnpackedBlobLoc(Connection& db, const BlobLoc& blobLo
                "storage_class = excluded.storage_class, blob_identifier = excluded.blob_identifier, "
                "length = excluded.length, stretch_encryption_key = excluded.stretch_encryption_key, "
                "compression_type = excluded.compression_type, item_checksum = excluded.item_checksum, "
-               "locked_until = excluded.locked_until, version_ids = excluded.version_ids, valid = 1 RETURNING id",
+               "locked_until = excluded.locked_until, version_ids = excluded.version_ids, valid = 1, is_deleted = 0 "
+               "RETURNING id",
                dirDbId, lastPathComponent(*blobLoc.relativePath), storageClass, blobLoc.blobIdentifier, blobLoc.length,
                blobLoc.stretchEncryptionKey, blobLoc.compressionType, itemChecksum, lockedUntil, versionIds),
       [] { return "unpacked_blobs row not found after update"; });

@@ -2,6 +2,7 @@
 
 #include "backupset/index/BackupSetDB.h"
 #include "backupset/index/TreeIndex.h"
+#include "core/base/Text.h"
 
 namespace kiv {
 
@@ -35,11 +36,23 @@ constexpr std::string_view kIsWhole =
     "UNION SELECT id FROM trees WHERE pack_file_id IN lost_packs "
     "UNION SELECT referring_tree_id FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id IN "
     "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
+    "UNION SELECT referring_tree_id FROM tree_unpacked_blob_refs WHERE referred_to_unpacked_blob_id IN "
+    "(SELECT id FROM unpacked_blobs WHERE is_deleted = 1) "
     "UNION SELECT referring_tree_id FROM lacking CROSS JOIN tree_tree_refs ON referred_to_tree_id = lacking.id) "
     "SELECT backup_record_id FROM lacking CROSS JOIN backup_record_tree_refs ON referred_to_tree_id = lacking.id "
     "UNION SELECT backup_record_id FROM backup_record_packed_blob_refs WHERE referred_to_packed_blob_id IN "
     "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
-    "UNION SELECT backup_record_id FROM absent_trees WHERE backup_record_id IS NOT NULL)";
+    "UNION SELECT backup_record_id FROM absent_trees WHERE backup_record_id IS NOT NULL "
+    "UNION SELECT backup_record_id FROM backup_record_unpacked_blob_refs WHERE referred_to_unpacked_blob_id IN "
+    "(SELECT id FROM unpacked_blobs WHERE is_deleted = 1))";
+
+// Where the trees should be that something in the index refers to.
+constexpr std::string_view kAbsentTrees = "SELECT path FROM absent_trees WHERE tree_id IN (SELECT id FROM trees) "
+                                          "OR backup_record_id IN (SELECT id FROM backup_records)";
+// Also the records that are missing or damaged.
+const std::string kLostFiles =
+    fmt::format("SELECT relative_path AS path FROM backup_records WHERE unreadable = 1 OR missing_since > 0 UNION {}",
+                kAbsentTrees);
 
 template <class... Args>
 Result<uint64_t> number(BackupSetDB& index, std::string_view sql, const Args&... args) {
@@ -107,11 +120,58 @@ Result<uint64_t> BackupSetDB::countOfUnreadableBackupRecords() {
   return number(*this, "SELECT COUNT(*) FROM backup_records WHERE unreadable <> 0");
 }
 
-Result<std::vector<std::string>> BackupSetDB::directoriesOfAbsentTrees() {
-  return inDatabase([](Connection& db) {
-    return allRows(db.query("SELECT DISTINCT directory FROM absent_trees WHERE tree_id IN (SELECT id FROM trees) "
-                            "OR backup_record_id IN (SELECT id FROM backup_records)"),
+Result<std::set<std::string>> BackupSetDB::directoriesOfAbsentTrees() {
+  std::set<std::string> directories;
+  const auto paths = TRY(inDatabase([](Connection& db) {
+    return allRows(db.query(fmt::format("{} UNION SELECT path || '/?' FROM relative_dirs WHERE id IN ("
+                                        "SELECT relative_dir_id FROM pack_files WHERE is_deleted = 1 AND length = 0 "
+                                        "UNION SELECT relative_dir_id FROM unpacked_blobs "
+                                        "WHERE is_deleted = 1 AND length = 0)",
+                                        kAbsentTrees)),
                    [](const Statement& row) { return row.text(0); });
+  }));
+  for (const auto& path : paths) directories.insert(stringByDeletingLastPathComponent(path));
+  return directories;
+}
+
+Result<std::set<std::string>> BackupSetDB::relativePathsOfBackupRecordsWithUnknownNeeds() {
+  const auto paths = TRY(inDatabase([](Connection& db) {
+    return allRows(db.query("WITH RECURSIVE waited_for AS (SELECT * FROM absent_trees WHERE path NOT IN given_up), "
+                            "above(id) AS (SELECT tree_id FROM waited_for WHERE tree_id IS NOT NULL "
+                            "UNION SELECT referring_tree_id FROM above "
+                            "CROSS JOIN tree_tree_refs ON referred_to_tree_id = above.id) "
+                            "SELECT relative_path FROM backup_records "
+                            "WHERE (unreadable <> 0 AND relative_path NOT IN given_up) "
+                            "OR id IN (SELECT backup_record_id FROM waited_for) "
+                            "OR id IN (SELECT backup_record_id FROM above "
+                            "CROSS JOIN backup_record_tree_refs ON referred_to_tree_id = above.id)"),
+                   [](const Statement& row) { return row.text(0); });
+  }));
+  return std::set<std::string>(paths.begin(), paths.end());
+}
+
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfLostFiles() {
+  return inDatabase([](Connection& db) {
+    return allRows(db.query(fmt::format("SELECT path FROM ({}) WHERE path NOT IN given_up", kLostFiles)),
+                   [](const Statement& row) { return row.text(0); });
+  });
+}
+
+Result<> BackupSetDB::giveUpLostFiles() {
+  const auto missing = TRY(relativePathsOfMissingBackupRecords());
+  return inTransaction(
+      [&](Connection& db) -> Result<> {
+        TRY(db.execute("INSERT OR IGNORE INTO given_up " + kLostFiles));
+        for (const std::string& path : missing) TRY(deleteBackupRecord(db, path));
+        return {};
+      },
+      Durability::full);
+}
+
+Result<bool> BackupSetDB::hasGivenUpFiles() {
+  return inDatabase([](Connection& db) -> Result<bool> {
+    auto row = TRY(db.query("SELECT 1 FROM given_up"));
+    return row.next();
   });
 }
 

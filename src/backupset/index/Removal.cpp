@@ -91,10 +91,12 @@ Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& r
     bool isUnreadable;
   };
   return inTransaction([&](Connection& db) -> Result<bool> {
-    // The clock may be far ahead by mistake. The date of the newest backup is not, so the earlier of both counts.
-    auto newest = TRY(db.query("SELECT max(date_created) FROM backup_records WHERE missing_since IS NULL"));
-    TRY(newest.next());
-    const Date tooLongAgo = std::min(now(), newest.date(0).value_or(Date())) - kLongestAbsence;
+    // missing_since moves with the clock, so that the distance between both is the time that counts.
+    TRY(db.execute("UPDATE backup_records SET missing_seen = ?1, missing_since = max(1, ?1 - min(max(?1 - "
+                   "ifnull(missing_seen, missing_since), 0), 7 * 86400) - "
+                   "(ifnull(missing_seen, missing_since) - missing_since)) WHERE missing_since > 0",
+                   now()));
+    const Date tooLongAgo = now() - kLongestAbsence;
     bool mustBeLoadedAgain = false;
     const auto missing = TRY(allRows(
         db.query("SELECT relative_path, missing_since, unreadable = 1 FROM backup_records WHERE missing_since >= 0"),
@@ -104,8 +106,10 @@ Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& r
     for (const auto& [relativePath, since, isUnreadable] : missing) {
       const bool isBack = !relativePaths.contains(relativePath);
       if (isBack && !isUnreadable) {
-        TRY(db.execute("UPDATE backup_records SET missing_since = NULL WHERE relative_path = ?", relativePath));
+        TRY(db.execute("UPDATE backup_records SET missing_since = NULL, missing_seen = NULL WHERE relative_path = ?",
+                       relativePath));
       } else if (isBack || since == Date() || since < tooLongAgo) {
+        if (!isBack && since != Date()) TRY(db.execute("INSERT OR IGNORE INTO given_up VALUES (?)", relativePath));
         TRY(deleteBackupRecord(db, relativePath));
         mustBeLoadedAgain |= isBack;
       }
@@ -289,17 +293,22 @@ Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& r
 
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfBlobPacks(bool areLost) {
   return inDatabase([&](Connection& db) {
-    return paths(db.query("SELECT rd.path, pf.filename FROM pack_files pf, relative_dirs rd WHERE pf.is_deleted = ? "
+    return paths(db.query("SELECT rd.path, pf.filename FROM pack_files pf, relative_dirs rd WHERE pf.is_deleted = ?1 "
                           "AND pf.committed = 1 AND pf.storage_class != 'GLACIER_VAULT' AND rd.id = pf.relative_dir_id "
-                          "AND EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id)",
+                          "AND EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
+                          "UNION ALL SELECT rd.path, ub.filename FROM unpacked_blobs ub, relative_dirs rd "
+                          "WHERE ?1 AND ub.is_deleted = 1 AND rd.id = ub.relative_dir_id",
                           areLost));
   });
 }
 
 Result<> BackupSetDB::lostPackFileIsBack(const std::string& relativePath) {
   return inTransaction([&](Connection& db) -> Result<> {
-    const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));
-    TRY(db.execute("UPDATE pack_files SET is_deleted = 0 WHERE id = ?", packFileDbId));
+    for (const std::string_view table : {"pack_files", "unpacked_blobs"})
+      TRY(db.execute(fmt::format("UPDATE {} SET is_deleted = 0 WHERE filename = ? "
+                                 "AND relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?)",
+                                 table),
+                     lastPathComponent(relativePath), stringByDeletingLastPathComponent(relativePath)));
     return {};
   });
 }

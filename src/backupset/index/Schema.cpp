@@ -152,6 +152,7 @@ constexpr std::pair<int64_t, std::string_view> kLaterColumns[] = {
     {18, "backup_records ADD COLUMN item_size INTEGER"},
     {20, "backup_records ADD COLUMN missing_since DATETIME"},
     {20, "initialized ADD COLUMN date DATETIME"},
+    {21, "backup_records ADD COLUMN missing_seen DATETIME"},
 };
 
 // Gives the next version. Version 1 can't be upgraded: BackupSetDB::open() replaces such a file.
@@ -172,7 +173,7 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
   if (version == 16)
     TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
   if (version == 19) {
-    // A row says that this tree or record refers to a tree whose pack was not in that directory. Rows outlast their
+    // A row says that this tree or record refers to a tree whose pack was not there, or is damaged. Rows outlast their
     // trees and records.
     TRY(db.execute("CREATE TABLE IF NOT EXISTS absent_trees "
                    "(tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL)"));
@@ -187,6 +188,13 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
                                            "(SELECT 1 FROM backup_records WHERE unreadable = 1)",
                                            now()));
     if (!isComplete) TRY(forgetObjects(db));
+  }
+  if (version == 21) {
+    // Nobody noted the names of absent packs, only their directories.
+    TRY(db.execute("ALTER TABLE absent_trees RENAME COLUMN directory TO path"));
+    TRY(db.execute("UPDATE absent_trees SET path = path || '/?'"));
+    // Files for which nobody waits any more. Outlasts a new build.
+    TRY(db.execute("CREATE TABLE IF NOT EXISTS given_up (path TEXT PRIMARY KEY) WITHOUT ROWID"));
   }
   return version + 1;
 }
@@ -249,7 +257,7 @@ Result<> setInitialized(Connection& db) {
 Result<> forgetObjects(Connection& db) {
   const auto tables =
       TRY(allRows(db.query("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT IN ('index_schema', "
-                           "'backup_records') AND name NOT LIKE 'sqlite_%'"),
+                           "'backup_records', 'given_up') AND name NOT LIKE 'sqlite_%'"),
                   [](const Statement& row) { return row.text(0); }));
   for (const auto& table : tables) TRY(db.execute("DELETE FROM " + table));
   TRY(db.execute("DELETE FROM backup_records WHERE missing_since = 0 OR unreadable = ?", kRecordIsBeingStored));

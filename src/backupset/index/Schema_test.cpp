@@ -17,6 +17,8 @@ class SchemaTest : public TestIndex {
   void makeOlder(int version) {
     db_.reset();
     const std::pair<int, std::string> added[] = {
+        {21, "backup_records DROP COLUMN missing_seen"},
+        {21, "absent_trees RENAME COLUMN path TO directory"},
         {20, "backup_records DROP COLUMN missing_since"},
         {20, "initialized DROP COLUMN date"},
         {18, "backup_records DROP COLUMN item_size"},
@@ -53,7 +55,7 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
   EXPECT_THAT(
       columns(),
       ElementsAre(
-          "absent_trees|tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL",
+          "absent_trees|tree_id INTEGER, backup_record_id INTEGER, path TEXT NOT NULL",
           "backup_record_packed_blob_refs|backup_record_id INTEGER NOT NULL, name_id INTEGER NOT NULL, "
           "blob_index INTEGER NOT NULL, referred_to_packed_blob_id INTEGER NOT NULL",
           "backup_record_tree_refs|backup_record_id INTEGER NOT NULL, referred_to_tree_id INTEGER NOT NULL",
@@ -62,9 +64,9 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
           "backup_records|id INTEGER, backup_folder_uuid TEXT NOT NULL, relative_path TEXT NOT NULL, "
           "date_created DATETIME NOT NULL, is_complete INTEGER NOT NULL, item_checksum TEXT, "
           "unreadable INTEGER NOT NULL 0, contained_files_count INTEGER, item_size INTEGER, "
-          "missing_since DATETIME",
-          "index_schema|version INTEGER", "initialized|id INTEGER, value INTEGER NOT NULL, date DATETIME",
-          "names|id INTEGER, name TEXT NOT NULL",
+          "missing_since DATETIME, missing_seen DATETIME",
+          "given_up|path TEXT NOT NULL", "index_schema|version INTEGER",
+          "initialized|id INTEGER, value INTEGER NOT NULL, date DATETIME", "names|id INTEGER, name TEXT NOT NULL",
           "pack_files|id INTEGER, relative_dir_id INTEGER NOT NULL, filename TEXT NOT NULL, "
           "storage_class TEXT NOT NULL, committed INTEGER NOT NULL, length INTEGER, item_checksum TEXT, "
           "locked_until DATETIME, is_deleted INTEGER NOT NULL 0, version_ids TEXT, "
@@ -110,14 +112,14 @@ TEST_F(SchemaTest, UpgradesEveryOlderVersion) {
   execute("INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length, "
           "item_checksum) VALUES (1, 'f', 'STANDARD', 'a', 5, 'md5:1')");
   for (const std::string providerType : {"s3", "sftp"}) {
-    for (int version = 20; version >= 2; --version) {
+    for (int version = 21; version >= 2; --version) {
       SCOPED_TRACE(version);
       makeOlder(version);
       execute("CREATE INDEX names_name ON names (name)");
       db_ = open(providerType).value();
       EXPECT_FALSE(db_->recreatedAfterOpenError());
       EXPECT_EQ(columns(), current);
-      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("21"));
+      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("22"));
       EXPECT_THAT(rows("SELECT name FROM sqlite_master WHERE name = 'names_name'"), IsEmpty());
       const bool cleared = providerType == "sftp" && version <= 5;
       EXPECT_THAT(rows("SELECT blob_identifier, valid, item_checksum FROM unpacked_blobs"),
@@ -155,7 +157,7 @@ TEST_F(SchemaTest, DoesWithoutTheIndexOfALaterRelease) {
   execute("UPDATE index_schema SET version = 25; DROP TABLE absent_trees");
   db_ = open().value();
   EXPECT_EQ(db_->isInitialized(), false);
-  EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("21"));
+  EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("22"));
 }
 
 TEST_F(SchemaTest, DuplicateRecordsLeaveTheirReferencesToTheOneThatStays) {
@@ -191,7 +193,7 @@ TEST_F(SchemaTest, GoesOnWhereAKilledUpgradeStopped) {
       kill(child, SIGKILL);
       waitpid(child, nullptr, 0);
     }
-    if (rows("SELECT version FROM index_schema").at(0) != "21") ++killedHalfWay;
+    if (rows("SELECT version FROM index_schema").at(0) != "22") ++killedHalfWay;
 
     db_ = open().value();
     EXPECT_FALSE(db_->recreatedAfterOpenError());

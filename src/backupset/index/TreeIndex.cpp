@@ -85,9 +85,8 @@ Result<> insertReferences(Connection& db, std::string_view from, int64_t fromDbI
     const auto sql = fmt::format("INSERT INTO {}_{}_blob_refs VALUES (?, ?, ?, ?)", from, kind);
     for (const auto& blob : *blobs) TRY(db.execute(sql, fromDbId, blob.nameDbId, blob.index, blob.blobDbId));
   }
-  for (const std::string& directory : references.directoriesOfAbsentTrees)
-    TRY(db.execute(fmt::format("INSERT INTO absent_trees ({}_id, directory) VALUES (?, ?)", from), fromDbId,
-                   directory));
+  for (const std::string& path : references.packsOfAbsentTrees)
+    TRY(db.execute(fmt::format("INSERT INTO absent_trees ({}_id, path) VALUES (?, ?)", from), fromDbId, path));
   return {};
 }
 

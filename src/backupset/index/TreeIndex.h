@@ -24,7 +24,7 @@ struct References {
   };
   std::vector<ToTree> trees;
   std::vector<ToBlob> packedBlobs, unpackedBlobs;
-  std::set<std::string> directoriesOfAbsentTrees;  // where their packs should be
+  std::set<std::string> packsOfAbsentTrees;  // or "directory/?" where nobody knows the pack
 
   Result<> add(Connection& db, const WaitingRows::Reference& reference, int64_t dbId);
 };

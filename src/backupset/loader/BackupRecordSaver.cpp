@@ -45,6 +45,7 @@ Result<> BackupRecordSaver::saveRecord(const References& references, DBLWorkItem
   // An earlier load may have entered the record as unreadable.
   TRY(context.db.execute("DELETE FROM backup_records WHERE relative_path = ? AND unreadable = 1",
                          backupRecord_.relativePath()));
+  TRY(context.db.execute("DELETE FROM given_up WHERE path = ?", backupRecord_.relativePath()));  // it is back
   TRY(insertBackupRecord(context.db, backupRecord_, {}, references));
   return {};
 }

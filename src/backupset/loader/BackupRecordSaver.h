@@ -30,8 +30,8 @@ class BackupRecordSaver final {
   void addUnpackedBlobDbId(int64_t dbId, int64_t nameDbId, uint64_t index) {
     references().unpackedBlobs.push_back({nameDbId, index, dbId});
   }
-  // For a tree that is absent, with the directory in which its pack should be.
-  void addAbsentTree(std::string directory) { references().directoriesOfAbsentTrees.insert(std::move(directory)); }
+  // For a tree that is absent or damaged.
+  void addAbsentTree(std::string pack) { references().packsOfAbsentTrees.insert(std::move(pack)); }
 
   // Begins a directory, whose nodes are its children and itself. Fails when the directory contains itself.
   Result<> beginTree(std::string name, BlobLoc treeBlobLoc, size_t childCount);

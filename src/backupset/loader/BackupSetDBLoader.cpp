@@ -277,6 +277,9 @@ Result<> BackupSetDBLoader::finish() {
         unknownUnpackedBlobs_ = TRY(countOfUnpackedBlobsWithNullColumnsWithTotalSize(db));
         TRY(markUnreferencedUnpackedBlobsAsUnknown(db));
         TRY(markUnreferencedPackFilesAsUnknown(db));
+        // A pack that was given up, and came back, is waited for if it gets lost again.
+        TRY(db.execute("DELETE FROM given_up WHERE path NOT LIKE '%.backuprecord' "
+                       "AND path NOT IN (SELECT path FROM absent_trees)"));
         return setInitialized(db);
       },
       Durability::full);
@@ -365,10 +368,18 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   if (!record && record.error().isNotFound()) return false;  // a client has deleted it since it was listed
   if (!record && record.error().code() == code::kWrongPassword) return fail(record.error());  // no record can be read
 
-  auto inserted = record ? insertBackupRecord(*record, backupFolderUUID) : Result<>(fail(record.error()));
+  auto inserted = record ? insertBackupRecord(*record, backupFolderUUID, objects) : Result<>(fail(record.error()));
   if (record && !inserted && (inserted.error().isNotFound() || inserted.error().code() == kNoPackRecord) &&
       legacyTreeSource_->canLookAgain(*record))
-    inserted = insertBackupRecord(*record, backupFolderUUID);
+    inserted = insertBackupRecord(*record, backupFolderUUID, objects);
+  // A damaged tree costs only what lies below it.
+  while (!inserted && inserted.error().text(kBadObject) && !inserted.error().isNotFound() &&
+         !StorageLocationFS::couldNotRead(inserted.error()) &&
+         damagedPacks_.insert(*inserted.error().text(kBadObject)).second) {
+    TRY(blameObject(inserted.error(), slfs_, backupPlanUUID_, opDelegate_));
+    if (delegate_) delegate_->backupRecordDidEncounterError(*record, inserted.error());
+    inserted = insertBackupRecord(*record, backupFolderUUID, objects);
+  }
   if (inserted) return true;
   // Nobody knows whether a damaged record was complete. It counts as complete, because incomplete ones are removed
   // without being asked.
@@ -391,7 +402,8 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
 }
 
 // Enters the record with all that it refers to, in one transaction.
-Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID) {
+Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID,
+                                               Objects objects) {
   LOG_DEBUG("inserting backup record {}", creationDate(record));
   const auto start = std::chrono::steady_clock::now();
   const uint64_t itemsBefore = itemsProcessed_;
@@ -416,7 +428,16 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
 
   TRY(inTransaction([&](Connection& db) -> Result<> {
     BackupRecordSaver saver(record);
-    DBLWorkItem::Context context{db, saver, rowIds_, stats_, blobLocReader_, buffers_, opDelegate_, workItems};
+    DBLWorkItem::Context context{db,
+                                 saver,
+                                 rowIds_,
+                                 stats_,
+                                 blobLocReader_,
+                                 buffers_,
+                                 opDelegate_,
+                                 objects == Objects::areListed,
+                                 damagedPacks_,
+                                 workItems};
     while (!workItems.empty()) {
       TRY(shouldContinue(opDelegate_));
       const auto item = std::move(workItems.back());
@@ -455,8 +476,8 @@ Result<> BackupSetDBLoader::insertUnreadableBackupRecord(const BackupRecord& rec
                    static_cast<double>(wholeSecondsSince1970(record.creationDate.value_or(Date()))),
                    record.isComplete));
     if (badObject)
-      TRY(db.execute("INSERT INTO absent_trees (backup_record_id, directory) VALUES (?, ?)", db.lastInsertRowId(),
-                     stringByDeletingLastPathComponent(*badObject)));
+      TRY(db.execute("INSERT INTO absent_trees (backup_record_id, path) VALUES (?, ?)", db.lastInsertRowId(),
+                     *badObject));
     return {};
   });
 }

@@ -20,7 +20,7 @@ class BackupSetDBLoaderDelegate {
   virtual ~BackupSetDBLoaderDelegate() = default;
   virtual void backupSetDBLoaderDidProcessItems(uint64_t itemsProcessed, uint64_t countOfLoadedBackupRecords,
                                                 uint64_t countOfBackupRecords) = 0;
-  // The record can't be loaded; the index keeps it as unreadable.
+  // The record can't be loaded, and the index keeps it as unreadable; or a part of it is damaged.
   virtual void backupRecordDidEncounterError(const BackupRecord& backupRecord, const Error& error) = 0;
   // The disk is damaged at a directory of objects. The load goes on without those that can't be read.
   virtual void directoryIsDamaged(const std::string& relativePath) = 0;
@@ -96,7 +96,7 @@ class BackupSetDBLoader final {
   Result<Difference> compareListedBackupRecords(OpDelegate* opDelegate);
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);
-  Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID);
+  Result<> insertBackupRecord(const BackupRecord& record, const std::string& backupFolderUUID, Objects objects);
   Result<> insertUnreadableBackupRecord(const BackupRecord& record, const std::string& relativePath,
                                         const std::string& backupFolderUUID,
                                         const std::optional<std::string>& badObject);
@@ -114,7 +114,8 @@ class BackupSetDBLoader final {
   DBLStats stats_;
   RowIds rowIds_{stats_};
   BufferSet buffers_{"backup set db loader"};
-  uint64_t itemsProcessed_ = 0;  // listed objects, and steps of records
+  std::set<std::string> damagedPacks_;  // in which a tree can't be read
+  uint64_t itemsProcessed_ = 0;         // listed objects, and steps of records
   uint64_t countOfBackupRecords_ = 0, countOfLoadedBackupRecords_ = 0, countOfUnreadableBackupRecords_ = 0;
   UnknownUnpackedBlobs unknownUnpackedBlobs_;
 };

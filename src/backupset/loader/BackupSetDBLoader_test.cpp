@@ -206,7 +206,7 @@ TEST_F(BackupSetDBLoaderTest, GivesTheTablesThatTheWriterLeftHoweverOftenItIsInt
   EXPECT_EQ(content(*resumed), written);
 }
 
-TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsCleanUpAway) {
+TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsAllElse) {
   backUp("lost");
   const auto found = std::ranges::find_if(fs_->files, [](auto& file) { return file.first.contains("/blobpacks/"); });
   backUp("kept");
@@ -218,18 +218,19 @@ TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsCleanUpAway) {
   asksUntilStop_ = -1;
   ASSERT_TRUE(load(*index_));
   // The second backup refers to "old" in that pack.
-  EXPECT_THAT(counts_, ElementsAre(2, 0, 2, 0));
-  EXPECT_THAT(errors_, testing::Each(testing::StartsWith("/home/x:/")));
-  EXPECT_THAT(errors_, testing::Each(HasSubstr(": object not found: ")));
+  EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
+  EXPECT_EQ(index_->relativePathsOfBlobPacks(true)->size(), 1U);
+  EXPECT_TRUE(index_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("A")->empty());
   clean();
   EXPECT_EQ(fs_->files, files);
+  EXPECT_EQ(index_->isAsAfterRemoval(), true) << "clean-up need not wait";
 }
 
 TEST_F(BackupSetDBLoaderTest, AResumedLoadTriesUnreadableRecordsAgain) {
   const auto path = backUp("x");
   const auto written = content(*index_);
   const auto whole = fs_->files;
-  std::erase_if(fs_->files, [](const auto& file) { return file.first.contains("/blobpacks/"); });
+  store(path, "damaged");
   const auto index = openIndex("rebuilt");
   const auto unreadable = fmt::format(R"(["record","{}","A",{},1,1,null,null])", path, second_);
   stopsAfterError_ = true;
@@ -602,7 +603,7 @@ TEST_F(BackupSetDBLoaderTest, EntersADeletedRecordThatIsBack) {
     if (treeIsBack) fs_->files[*tree.treeBlobLoc->relativePath] = files.at(*tree.treeBlobLoc->relativePath);
     ASSERT_TRUE(load(*index_, What::missingRecords));
     EXPECT_THAT(index_->relativePathsOfBackupRecords().value(), Contains(path));
-    EXPECT_EQ(index_->countOfUnreadableBackupRecords().value(), treeIsBack);
+    EXPECT_EQ(index_->countOfUnreadableBackupRecords().value(), 0U);
     ASSERT_TRUE(load(*index_, What::missingRecords));
     EXPECT_EQ(counts_[0], 0U) << "nothing to do";
     ASSERT_TRUE(cleaner().deleteBackupRecordWithRelativePath(path, nullptr).has_value()) << "as retention does";

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "backupset/loader/RowIds.h"
@@ -22,6 +24,8 @@ class DBLWorkItem {
     BlobLocReader& blobLocReader;
     BufferSet& buffers;
     OpDelegate* opDelegate;
+    bool objectsAreListed;  // so that one that is new to the index is lost, or away
+    const std::set<std::string>& damagedPacks;
     std::vector<std::unique_ptr<DBLWorkItem>>& workItems;  // add the steps that follow; the last one is taken first
   };
 

@@ -34,7 +34,7 @@ Result<> Kiv5TreeLoader::process(Context& context) {
     if (folder_->packError) return fail(*folder_->packError);
     // The pack of this tree is lost, or away. All else in the record can still be restored.
     LOG_WARN("{}: tree {} is missing", context.saver.pathOfChild(name_), key_.sha1);
-    context.saver.addAbsentTree(folder_->repo->treePacksDirectory());
+    context.saver.addAbsentTree(folder_->repo->treePacksDirectory() + "/?");
     return context.saver.didFinishNode(context);
   }
   const auto known = selectDbIdForNewestTreeWithBlobLoc(context.db, *blobLoc, &context.stats);

@@ -4,7 +4,8 @@
 
 #include "backupset/index/BlobIndex.h"
 #include "backupset/read/DamagedDirectory.h"
-#include "core/base/Text.h"
+#include "core/base/ZoLog.h"
+#include "storage/PassingTrouble.h"
 
 namespace kiv {
 
@@ -36,6 +37,21 @@ Result<int64_t> unpackedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& c
   return insertValidUnpackedBlobLoc(context.db, blobLoc, storageClass, {}, {}, {});
 }
 
+// Enters a blob whose file is lost, so that all else in its record is known. The length 0 tells that no listing had it.
+Result<int64_t> enterLostBlob(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
+  LOG_WARN("{} is not at the storage location", *blobLoc.relativePath);
+  const std::string& storageClass = context.saver.backupRecord().storageClass;
+  if (!blobLoc.isPacked) {
+    const auto dbId = TRY(insertValidUnpackedBlobLoc(context.db, blobLoc, storageClass, {}, {}, {}));
+    TRY(context.db.execute("UPDATE unpacked_blobs SET valid = 0, is_deleted = 1, length = 0 WHERE id = ?", dbId));
+    return dbId;
+  }
+  const auto packFileDbId = TRY(insertCommittedPackFileWithRelativePath(
+      context.db, *blobLoc.relativePath, blobLoc.isLargePack, storageClass, 0, {}, {}, {}));
+  TRY(context.db.execute("UPDATE pack_files SET is_deleted = 1 WHERE id = ?", packFileDbId));
+  return insertPackedBlobLoc(context.db, blobLoc, packFileDbId);
+}
+
 }  // namespace
 
 Result<int64_t> dbIdForBlobLoc(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
@@ -56,7 +72,8 @@ Result<> NodeLoader::addBlobs(std::span<const BlobLoc> blobLocs, std::string_vie
   const auto nameDbId = TRY(context.rowIds.selectOrInsertDbIdForName(context.db, child_->name + std::string(suffix)));
   for (size_t i = 0; i < blobLocs.size(); ++i) {
     const BlobLoc& blobLoc = blobLocs[i];
-    const auto dbId = dbIdForBlobLoc(blobLoc, context);
+    auto dbId = dbIdForBlobLoc(blobLoc, context);
+    if (!dbId && dbId.error().isNotFound() && context.objectsAreListed) dbId = enterLostBlob(blobLoc, context);
     if (!dbId && dbId.error().isNotFound())
       return fail(dbId.error()
                       .errorWithModifiedDescription(fmt::format("{}{}: object not found: {} ({}:{}-{})",
@@ -81,11 +98,15 @@ Result<> NodeLoader::loadTree(Context& context) {
   if (!known.error().isNotFound()) return fail(known.error());
 
   auto read = context.blobLocReader.treeWithBlobLoc(blobLoc, context.buffers, context.opDelegate);
-  if (!read && (read.error().isNotFound() || isReadErrorOfDisk(read.error()))) {
+  if (!read) {
     // When the tree's pack wasn't listed either, it is lost, or away. All else in the record can still be restored.
     const auto packFileDbId = context.rowIds.dbIdForPackFileWithRelativePath(context.db, *blobLoc.relativePath);
-    if (!packFileDbId && packFileDbId.error().isNotFound()) {
-      context.saver.addAbsentTree(stringByDeletingLastPathComponent(*blobLoc.relativePath));
+    const bool isAbsent = (read.error().isNotFound() || isReadErrorOfDisk(read.error())) && !packFileDbId &&
+                          packFileDbId.error().isNotFound();
+    const bool isDamaged = context.damagedFiles.contains(*blobLoc.relativePath) &&
+                           read.error().code() != code::kStopped && !isPassingTrouble(read.error());
+    if (isAbsent || isDamaged) {
+      context.saver.addAbsentTree(*blobLoc.relativePath);
       return context.saver.didFinishNode(context);
     }
   }

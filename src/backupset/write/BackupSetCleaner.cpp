@@ -96,10 +96,13 @@ Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::str
   return true;
 }
 
-// Enters records that the index lacks, as when it is a copy of an earlier day. Returns whether the index then knows
-// what every record needs.
+Result<bool> BackupSetCleaner::canRemoveData(const std::set<std::string>& recordsToDelete, OpDelegate* opDelegate) {
+  const auto unknown = TRY(index_.relativePathsOfBackupRecordsWithUnknownNeeds());
+  return std::ranges::includes(recordsToDelete, unknown) && TRY(enterMissingRecords(opDelegate));
+}
+
+// Enters records that the index lacks, as when it is a copy of an earlier day. Returns whether it has them all then.
 Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
-  if (TRY(index_.countOfUnreadableBackupRecords()) > 0) return false;
   if (indexHasAllRecords_) return true;
   TRY(slfs_.forgetListingsAtRelativePath(paths_.backupFolders()));
   const BackupRecordReader reader(slfs_, planUUID_, decryptor_);
@@ -145,19 +148,15 @@ Result<bool> BackupSetCleaner::deleteUnreferencedData(UnknownObjects unknownObje
   if (unknownObjects == UnknownObjects::ofThisVersionGo &&
       TRY(index_.dateOfInitialization()) > now() - BackupSetDB::kLongestAbsence)
     unknownObjects = UnknownObjects::stay;
-  if (!TRY(enterMissingRecords(opDelegate))) {
-    line("Removing unreferenced data: skipped because the index doesn't know what some backup records need");
+  if (!TRY(canRemoveData({}, opDelegate))) {
+    const auto lost = TRY(index_.relativePathsOfLostFiles());
+    line("Removing unreferenced data: skipped because nobody knows what some backup records need" +
+         (lost.empty() ? "" : fmt::format("; {} is missing or damaged", lost.front())));
     return false;
   }
   if (unknownObjects == UnknownObjects::stay && TRY(index_.isAsAfterRemoval())) return true;
   TRY(index_.inTransaction(markExplainedPackFilesAsKnown));
-  // This removes no file. Afterwards the only absent trees left are those that a record needs.
   TRY(deleteUnreferencedTrees(line, opDelegate, iterationsBetweenSleeps));
-  if (const auto absent = TRY(index_.directoriesOfAbsentTrees()); !absent.empty()) {
-    line("Removing unreferenced data: skipped because some backup records need a pack that is not in " +
-         absent.front());
-    return false;
-  }
   if (TRY(index_.containsUnreferencedPackedBlobs())) {
     TRY(checkIndex(opDelegate));
     TRY(index_.deleteUnreferencedPackedBlobs());

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,6 +43,9 @@ class BackupSetCleaner final {
   // log, and returns false.
   Result<bool> deleteUnreferencedData(UnknownObjects unknownObjects, const WriteLine& writeLine, OpDelegate* opDelegate,
                                       int64_t iterationsBetweenSleeps);
+  // Whether the index knows what each record needs, apart from those that are about to be deleted. Otherwise no data
+  // can be removed, and deleting records frees nothing.
+  Result<bool> canRemoveData(const std::set<std::string>& recordsToDelete, OpDelegate* opDelegate);
   // False when the folder is not empty, and stays.
   Result<bool> deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 

@@ -216,9 +216,7 @@ Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
 bool BackupSetWriter::hasLostData(const Node& node) {
   if (countOfLostPacks_ == 0) return false;
   const std::lock_guard lock(mutex_);
-  const auto isLost = [&](const BlobLoc& blobLoc) {
-    return blobLoc.isPacked && lostPacks_.contains(*blobLoc.relativePath);
-  };
+  const auto isLost = [&](const BlobLoc& blobLoc) { return lostPacks_.contains(*blobLoc.relativePath); };
   return std::ranges::any_of(node.dataBlobLocs, isLost) || std::ranges::any_of(node.xattrsBlobLocs, isLost) ||
          (node.aclBlobLoc && isLost(*node.aclBlobLoc));
 }

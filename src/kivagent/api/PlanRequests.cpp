@@ -44,6 +44,8 @@ Result<Json> RequestHandlers::carryOutPlans(Route route, const Json& parameters)
     }
     case Route::clearCacheForBackupPlan:
       return reply(clearCache(server_, integer(parameters, "backupPlanId")));
+    case Route::giveUpLostFiles:
+      return reply(giveUpLostFiles(server_, integer(parameters, "backupPlanId")));
     case Route::createTestBackupRecords:
       return reply(createTestBackupRecords(server_, integer(parameters, "backupPlanId")));
     case Route::thinBackupRecords:

@@ -15,6 +15,7 @@
 #include "kivagent/run/RunLasts.h"
 #include "kivagent/run/RunStatistics.h"
 #include "kivagent/upkeep/BudgetEnforcer.h"
+#include "kivagent/upkeep/LostFiles.h"
 #include "kivagent/upkeep/ObjectLockExtender.h"
 #include "model/BackupPlanTransferRate.h"
 
@@ -152,7 +153,10 @@ Result<> enforceBudget(Run& run, PreparedRun& prepared, BackupSetCleaner& cleane
       .enforceBudget(&run.control);
 }
 
-void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner) {
+using UnknownObjects = BackupSetCleaner::UnknownObjects;
+
+void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner,
+                            UnknownObjects unknownObjects) {
   run.log.writeLine("Removing unreferenced data");
   const auto writeSize = [&](std::string_view text) {
     if (const auto size = prepared.index->totalStoredBytes())
@@ -161,10 +165,9 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
       run.errors.errorOccurred(size.error());
   };
   writeSize("Total stored size before cleanup: ");
-  using UnknownObjects = BackupSetCleaner::UnknownObjects;
   const auto removed = cleaner.deleteUnreferencedData(
-      run.request.mode == RunRequest::kCleanupOnly ? UnknownObjects::go : UnknownObjects::stay,
-      [&](const std::string& line) { run.log.writeLine(line); }, &run.control, prepared.plan.iterationsBetweenSleeps());
+      unknownObjects, [&](const std::string& line) { run.log.writeLine(line); }, &run.control,
+      prepared.plan.iterationsBetweenSleeps());
   if (!removed.has_value()) return run.errors.errorOccurred(removed.error());
   writeSize("Total stored size after cleanup:  ");
 }
@@ -174,18 +177,27 @@ void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetClea
 void makeRoom(Run& run, PreparedRun& prepared) {
   if (prepared.othersWrite) return;
   const BackupPlan& plan = prepared.plan;
-  const auto free = prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(plan.planUUID).directory());
-  if (!free || *free >= FreeSpace::kLeast) return;
-  run.log.writeLine(fmt::format("Making room: only {} are free at the storage location", descriptionForSize(*free)));
+  const auto free = [&] {
+    return prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(plan.planUUID).directory()).value_or(UINT64_MAX);
+  };
+  const uint64_t before = free();
+  if (before >= FreeSpace::kLeast) return;
+  run.log.writeLine(fmt::format("Making room: only {} are free at the storage location", descriptionForSize(before)));
   BackupSetCleaner cleaner = prepared.cleaner();
-  const auto reportFailure = [&](const Result<>& done) {
-    if (!done) run.errors.errorOccurred(done.error());
+  const auto reportFailure = [&](const auto& done) {
+    if (!done.has_value()) run.errors.errorOccurred(done.error());
   };
   if (!plan.retainAll) reportFailure(thinBackupRecords(run, prepared, cleaner));
-  if (plan.budgetGB || plan.budgetDollars)
-    reportFailure(enforceBudget(run, prepared, cleaner));
-  else
-    removeUnreferencedData(run, prepared, cleaner);
+  // Objects that no record explains may have belonged to what was given up.
+  const auto hasGivenUp = prepared.index->hasGivenUpFiles();
+  reportFailure(hasGivenUp);
+  removeUnreferencedData(run, prepared, cleaner, hasGivenUp == true ? UnknownObjects::go : UnknownObjects::stay);
+  if (plan.budgetGB || plan.budgetDollars) reportFailure(enforceBudget(run, prepared, cleaner));
+  if (free() < FreeSpace::kLeast) {
+    const auto advice = adviceOnLostFiles(*prepared.index, run.planDbId());
+    reportFailure(advice);
+    if (advice && !advice->empty()) run.errors.errorOccurred(Error(RunControl::errorDomain, -1, *advice));
+  }
   run.progress.phase = RunPhase::backingUp;
 }
 
@@ -268,7 +280,8 @@ void backUp(Run& run, PreparedRun& prepared) {
     const auto enforced = enforceBudget(run, prepared, cleaner);
     if (!enforced) run.errors.errorOccurred(enforced.error());
   } else {
-    removeUnreferencedData(run, prepared, cleaner);
+    removeUnreferencedData(run, prepared, cleaner,
+                           run.request.mode == RunRequest::kCleanupOnly ? UnknownObjects::go : UnknownObjects::stay);
   }
   compactBackupSetDB(run, prepared);
   uploadStats(run, prepared);

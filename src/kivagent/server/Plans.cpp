@@ -265,6 +265,16 @@ Result<> clearCache(KivServer& server, int64_t planDbId) {
   return opened.slfs.clearItemIdCache();
 }
 
+Result<> giveUpLostFiles(KivServer& server, int64_t planDbId) {
+  const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  const auto location = TRY(server.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0)));
+  const auto lease = TRY(waitForBackupSet(server, *location.dbId, plan.planUUID));
+  const auto index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(*location.dbId, plan.planUUID),
+                                           location.providerType));
+  if (!TRY(index->isInitialized())) return failure("Back up once before, to find out what is lost.");
+  return index->giveUpLostFiles();
+}
+
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);

@@ -21,6 +21,8 @@ Result<> sendTestEmail(KivServer& server, const Json& request);
 
 Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::string& newPassword);
 Result<> clearCache(KivServer& server, int64_t planDbId);
+// No run waits any more for what is missing or damaged now.
+Result<> giveUpLostFiles(KivServer& server, int64_t planDbId);
 Result<> createTestBackupRecords(KivServer& server, int64_t planDbId);  // to try out retention and lists
 
 // --- For the files beside this one ---

@@ -14,6 +14,8 @@ using std::chrono::seconds;
 
 Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDelegate) {
   std::optional<Error> firstError;
+  std::vector<Excess> excesses;
+  std::set<std::string> recordsToDelete;
   for (const std::string& uuid : folderUUIDs_) {
     const auto folder = plan_.backupFolderPlansByUUID.find(uuid);
     if (folder == plan_.backupFolderPlansByUUID.end()) continue;
@@ -23,11 +25,28 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
       continue;
     }
     LOG_INFO("thinning backup records for folder {} ({})", uuid, path);
-    const auto thinned = thinFolder(folder->second, date, opDelegate);
-    if (thinned) continue;
+    const auto excess = findExcess(folder->second, date, opDelegate);
+    if (excess.has_value()) {
+      if (!*excess) continue;
+      excesses.push_back(**excess);
+      for (const Record* record : (*excess)->records) recordsToDelete.insert(record->relativePath);
+      continue;
+    }
     TRY(shouldContinue(opDelegate));
-    LOG_ERROR("error thinning backup records for folder {}: {}", uuid, thinned.error());
-    if (!firstError) firstError = thinned.error();
+    LOG_ERROR("error thinning backup records for folder {}: {}", uuid, excess.error());
+    if (!firstError) firstError = excess.error();
+  }
+
+  if (!recordsToDelete.empty() && !TRY(environment_.cleaner.canRemoveData(recordsToDelete, opDelegate))) {
+    environment_.writeLine("Retention: No backup records are deleted, since that would free nothing now");
+    excesses.clear();
+  }
+  for (const Excess& excess : excesses) {
+    const auto deleted = deleteRecords(excess, opDelegate);
+    if (deleted) continue;
+    TRY(shouldContinue(opDelegate));
+    LOG_ERROR("error deleting backup records of folder {}: {}", excess.folder.backupFolderUUID, deleted.error());
+    if (!firstError) firstError = deleted.error();
   }
 
   if (deletedRecords_) {
@@ -88,26 +107,28 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
   return records;
 }
 
-Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate) {
+void BackupRecordThinner::writeLine(const BackupFolderPlan& folder, const std::string& text) const {
+  const auto& name = folder.name.value_or("").empty() ? folder.localPath : folder.name;
+  environment_.writeLine(fmt::format("Retention: {}: {}", name.value_or(folder.backupFolderUUID), text));
+}
+
+Result<std::optional<BackupRecordThinner::Excess>> BackupRecordThinner::findExcess(const BackupFolderPlan& folder,
+                                                                                   Date asOf, OpDelegate* opDelegate) {
   const std::string& uuid = folder.backupFolderUUID;
-  const auto writeLine = [&](const std::string& text) {
-    const auto& name = folder.name.value_or("").empty() ? folder.localPath : folder.name;
-    environment_.writeLine(fmt::format("Retention: {}: {}", name.value_or(uuid), text));
-  };
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
   // Records with dates in the future wait for their time: the clock may be behind.
   const Date end =
       std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
   std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= end; });
-  if (records.empty()) return {};
+  if (records.empty()) return std::nullopt;
   // More than a year without a backup may also mean that the clock is ahead. All older records would be out of every
   // range then, so this waits a day, in which the clock may be set right.
   const auto isAfterYears = [](const Record* record, const Record* before) {
     return record->created > now() - std::chrono::days(1) && record->created - before->created > std::chrono::days(400);
   };
   if (std::ranges::adjacent_find(records, isAfterYears) != records.end()) {
-    writeLine("Skipped for a day, because the backup before is more than a year old. Is the clock right?");
-    return {};
+    writeLine(folder, "Skipped for a day, because the backup before is more than a year old. Is the clock right?");
+    return std::nullopt;
   }
   const auto whole = TRY(environment_.index.relativePathsOfWholeBackupRecordsForBackupFolderUUID(uuid));
   const std::unordered_set<std::string> wholePaths(whole.begin(), whole.end());
@@ -137,10 +158,15 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
       records, [&](const Record* record) { return record->isComplete && !record->hasErrors && isWhole(record); });
   if (newestGood != records.end()) kept.insert(*newestGood);
 
+  const size_t count = records.size();
+  std::erase_if(records, [&](const Record* record) { return kept.contains(record); });
+  return Excess{folder, count, std::move(records)};
+}
+
+Result<> BackupRecordThinner::deleteRecords(const Excess& excess, OpDelegate* opDelegate) {
   size_t deletedCount = 0;
-  for (const Record* const each : records) {
+  for (const Record* const each : excess.records) {
     const Record& record = *each;
-    if (kept.contains(each)) continue;
     if (environment_.recordsInUse.contains({environment_.storageLocationDbId, plan_.planUUID, record.relativePath})) {
       LOG_INFO("not deleting backup record {}: a restore needs it", record.relativePath);
       continue;
@@ -150,11 +176,12 @@ Result<> BackupRecordThinner::thinFolder(const BackupFolderPlan& folder, Date as
     if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) continue;
     ++deletedCount;
     deletedRecords_ = true;
-    if (environment_.recordWasDeleted) environment_.recordWasDeleted(uuid, record.created);
+    if (environment_.recordWasDeleted) environment_.recordWasDeleted(excess.folder.backupFolderUUID, record.created);
   }
-  writeLine(deletedCount == 0 ? "Did not modify backup record list."
-                              : fmt::format("Condensed backup record list from {} to {} backup record(s)",
-                                            records.size(), records.size() - deletedCount));
+  writeLine(excess.folder, deletedCount == 0
+                               ? "Did not modify backup record list."
+                               : fmt::format("Condensed backup record list from {} to {} backup record(s)",
+                                             excess.countOfRecords, excess.countOfRecords - deletedCount));
   return {};
 }
 

@@ -15,7 +15,7 @@ namespace kiv {
 
 // Applies the retention rules of a plan: deletes the backup records that they don't keep, and then the data that nobody
 // needs any more. Archived and locked records take no part; the newest complete one of a folder always stays, also the
-// newest without errors, and so do those that a restore reads.
+// newest without errors, and so do those that a restore reads. Nothing is deleted while that would free nothing.
 //
 // Belongs to a job that has the backup set for itself, and works on its thread. Reads each record once, however often
 // it is called.
@@ -58,7 +58,15 @@ class BackupRecordThinner final {
                                                   OpDelegate* opDelegate);
 
  private:
-  Result<> thinFolder(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate);
+  // The records of a folder that the rules don't keep.
+  struct Excess {
+    const BackupFolderPlan& folder;
+    size_t countOfRecords;  // with those that stay
+    std::vector<const Record*> records;
+  };
+  Result<std::optional<Excess>> findExcess(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate);
+  Result<> deleteRecords(const Excess& excess, OpDelegate* opDelegate);
+  void writeLine(const BackupFolderPlan& folder, const std::string& text) const;
   Result<std::vector<const Record*>> reverseChronoRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 
   const BackupPlan plan_;

@@ -59,11 +59,14 @@ TEST_F(BackupRecordThinnerTest, ARecordThatIsGoneOrLacksDataStandsForNoOther) {
   const auto lost = putRecord("A", days(1), {.isComplete = true}), good = putRecord("A", days(2), {.isComplete = true});
   putRecord("A", days(3), {.isComplete = true});
   execute(fmt::format("UPDATE backup_records SET unreadable = 1 WHERE relative_path = '{}'", newest));
-  execute(fmt::format("INSERT INTO absent_trees (backup_record_id, directory) "
+  execute(fmt::format("INSERT INTO absent_trees (backup_record_id, path) "
                       "SELECT id, 'treepacks' FROM backup_records WHERE relative_path = '{}'",
                       lost));
   execute(fmt::format("UPDATE backup_records SET missing_since = 1 WHERE relative_path = '{}'", missing));
   fs_->files.erase(missing);  // the copy on this computer stays
+  ASSERT_TRUE(thin());
+  EXPECT_EQ(records("A").size(), 5) << "the newest record may need anything, so that no data could be removed";
+  execute(fmt::format("INSERT INTO given_up VALUES ('{}')", newest));
   ASSERT_TRUE(thin());
   EXPECT_THAT(records("A"), ElementsAre(newest, newestWhole, good));
 }

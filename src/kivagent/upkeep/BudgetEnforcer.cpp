@@ -8,6 +8,7 @@
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
+#include "kivagent/upkeep/LostFiles.h"
 
 namespace kiv {
 
@@ -30,7 +31,8 @@ Result<> BudgetEnforcer::enforceBudget(OpDelegate* opDelegate) {
     environment_.writeLine("Not enforcing the budget: deleting backup records would free nothing now");
     if (TRY(used(Files::all)) <= limit()) return {};
     return fail(errorDomain, -1,
-                "The budget is exceeded, and can't be enforced while some backup records can't be read in full");
+                "The budget is exceeded, and can't be enforced while some backup records can't be read in full. " +
+                    TRY(adviceOnLostFiles(environment_.index, plan_.planDbId.value_or(0))));
   }
   // Objects that no record needs go first, so that no record is deleted because of them.
   if (TRY(used(Files::all)) > limit()) TRY(deleteUnreferencedData(UnknownObjects::ofThisVersionGo, opDelegate));
