@@ -30,15 +30,18 @@ Result<std::optional<std::string>> newest(BackupSetDB& index, const std::string&
 
 constexpr std::string_view kComplete = " AND is_complete = 1";
 constexpr std::string_view kIncomplete = " AND is_complete = 0";
-constexpr std::string_view kIsWhole =
-    " AND id NOT IN (WITH RECURSIVE lost_packs AS (SELECT id FROM pack_files WHERE is_deleted = 1), "
+// The trees that lack data, or trees below them.
+constexpr std::string_view kLacking =
+    "WITH RECURSIVE lost_packs AS (SELECT id FROM pack_files WHERE is_deleted = 1), "
     "lacking(id) AS (SELECT tree_id FROM absent_trees WHERE tree_id IS NOT NULL "
     "UNION SELECT id FROM trees WHERE pack_file_id IN lost_packs "
     "UNION SELECT referring_tree_id FROM tree_packed_blob_refs WHERE referred_to_packed_blob_id IN "
     "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
     "UNION SELECT referring_tree_id FROM tree_unpacked_blob_refs WHERE referred_to_unpacked_blob_id IN "
     "(SELECT id FROM unpacked_blobs WHERE is_deleted = 1) "
-    "UNION SELECT referring_tree_id FROM lacking CROSS JOIN tree_tree_refs ON referred_to_tree_id = lacking.id) "
+    "UNION SELECT referring_tree_id FROM lacking CROSS JOIN tree_tree_refs ON referred_to_tree_id = lacking.id) ";
+const std::string kIsWhole =
+    fmt::format(" AND id NOT IN ({}", kLacking) +
     "SELECT backup_record_id FROM lacking CROSS JOIN backup_record_tree_refs ON referred_to_tree_id = lacking.id "
     "UNION SELECT backup_record_id FROM backup_record_packed_blob_refs WHERE referred_to_packed_blob_id IN "
     "(SELECT id FROM packed_blobs WHERE pack_file_id IN lost_packs) "
@@ -49,9 +52,10 @@ constexpr std::string_view kIsWhole =
 // Where the trees should be that something in the index refers to.
 constexpr std::string_view kAbsentTrees = "SELECT path FROM absent_trees WHERE tree_id IN (SELECT id FROM trees) "
                                           "OR backup_record_id IN (SELECT id FROM backup_records)";
-// Also the records that are missing or damaged.
+// Also the records that are missing or damaged, and files that could not be read when a record was to be loaded.
 const std::string kLostFiles =
-    fmt::format("SELECT relative_path AS path FROM backup_records WHERE unreadable = 1 OR missing_since > 0 UNION {}",
+    fmt::format("SELECT relative_path AS path FROM backup_records WHERE unreadable = 1 OR missing_since > 0 "
+                "UNION {} OR (tree_id IS NULL AND backup_record_id IS NULL)",
                 kAbsentTrees);
 
 template <class... Args>
@@ -177,11 +181,8 @@ Result<bool> BackupSetDB::hasGivenUpFiles() {
 
 Result<std::unordered_set<std::string>> BackupSetDB::identifiersOfTreesAboveAbsentOnes() {
   const auto identifiers = TRY(inDatabase([](Connection& db) {
-    return allRows(
-        db.query("WITH RECURSIVE above(id) AS (SELECT tree_id FROM absent_trees WHERE tree_id IS NOT NULL "
-                 "UNION SELECT referring_tree_id FROM tree_tree_refs JOIN above ON referred_to_tree_id = id) "
-                 "SELECT blob_identifier FROM trees WHERE id IN above"),
-        [](const Statement& row) { return row.text(0); });
+    return allRows(db.query(fmt::format("{}SELECT blob_identifier FROM trees WHERE id IN lacking", kLacking)),
+                   [](const Statement& row) { return row.text(0); });
   }));
   return std::unordered_set<std::string>(identifiers.begin(), identifiers.end());
 }

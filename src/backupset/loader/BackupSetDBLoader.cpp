@@ -46,6 +46,9 @@ Result<> BackupSetDBLoader::loadWithDelegate(BackupSetDBLoaderDelegate* delegate
 
 Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoaderDelegate* delegate,
                                                                  OpDelegate* opDelegate) {
+  TRY(backupSetDB_.inDatabase([](Connection& db) {  // of the last load
+    return db.execute("DELETE FROM absent_trees WHERE tree_id IS NULL AND backup_record_id IS NULL");
+  }));
   const bool indexLacksSome = TRY(setMissingBackupRecords(opDelegate));
   if (TRY(absentObjectsMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
   if (!indexLacksSome) return {};
@@ -85,6 +88,10 @@ Result<> BackupSetDBLoader::run(BackupSetDBLoaderDelegate* delegate, OpDelegate*
   delegate_ = delegate;
   opDelegate_ = opDelegate;
   TRY(backupSetDB_.setUncommittedInvalid());
+  const auto givenUp = TRY(backupSetDB_.inDatabase([](Connection& db) {
+    return allRows(db.query("SELECT path FROM given_up"), [](const Statement& row) { return row.text(0); });
+  }));
+  damagedFiles_ = {givenUp.begin(), givenUp.end()};
   blobLocReader_.setLoaderStats(&stats_);
   auto result = withLargePageCache(load);
   blobLocReader_.setLoaderStats(nullptr);
@@ -375,7 +382,7 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   // A damaged tree costs only what lies below it.
   while (!inserted && inserted.error().text(kBadObject) && !inserted.error().isNotFound() &&
          !StorageLocationFS::couldNotRead(inserted.error()) &&
-         damagedPacks_.insert(*inserted.error().text(kBadObject)).second) {
+         damagedFiles_.insert(*inserted.error().text(kBadObject)).second) {
     TRY(blameObject(inserted.error(), slfs_, backupPlanUUID_, opDelegate_));
     if (delegate_) delegate_->backupRecordDidEncounterError(*record, inserted.error());
     inserted = insertBackupRecord(*record, backupFolderUUID, objects);
@@ -394,10 +401,17 @@ Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath
   TRY(blameObject(error, slfs_, backupPlanUUID_, opDelegate_));
   LOG_ERROR("backup record {} ({}): {}", creationDate(*record), relativePath, error);
   ++countOfUnreadableBackupRecords_;
-  if (delegate_) delegate_->backupRecordDidEncounterError(*record, error);
-  // A record that could not be read just now gets no row: the next run tries it again, and clean-up waits.
-  if (!StorageLocationFS::couldNotRead(error))
+  const bool isGivenUp = damagedFiles_.contains(relativePath);
+  if (delegate_ && !isGivenUp) delegate_->backupRecordDidEncounterError(*record, error);
+  if (isGivenUp || !StorageLocationFS::couldNotRead(error)) {
     TRY(insertUnreadableBackupRecord(*record, relativePath, backupFolderUUID, error.text(kBadObject)));
+    return false;
+  }
+  // A record that could not be read just now gets no row: the next run tries it again, and clean-up waits. Only the
+  // file that is in the way is noted.
+  TRY(backupSetDB_.inDatabase([&](Connection& db) {
+    return db.execute("INSERT INTO absent_trees (path) VALUES (?)", error.text(kBadObject).value_or(relativePath));
+  }));
   return false;
 }
 
@@ -436,7 +450,7 @@ Result<> BackupSetDBLoader::insertBackupRecord(const BackupRecord& record, const
                                  buffers_,
                                  opDelegate_,
                                  objects == Objects::areListed,
-                                 damagedPacks_,
+                                 damagedFiles_,
                                  workItems};
     while (!workItems.empty()) {
       TRY(shouldContinue(opDelegate_));

@@ -114,7 +114,7 @@ class BackupSetDBLoader final {
   DBLStats stats_;
   RowIds rowIds_{stats_};
   BufferSet buffers_{"backup set db loader"};
-  std::set<std::string> damagedPacks_;  // in which a tree can't be read
+  std::set<std::string> damagedFiles_;  // and those that were given up
   uint64_t itemsProcessed_ = 0;         // listed objects, and steps of records
   uint64_t countOfBackupRecords_ = 0, countOfLoadedBackupRecords_ = 0, countOfUnreadableBackupRecords_ = 0;
   UnknownUnpackedBlobs unknownUnpackedBlobs_;

@@ -24,8 +24,8 @@ class DBLWorkItem {
     BlobLocReader& blobLocReader;
     BufferSet& buffers;
     OpDelegate* opDelegate;
-    bool objectsAreListed;  // so that one that is new to the index is lost, or away
-    const std::set<std::string>& damagedPacks;
+    bool objectsAreListed;                                 // so that one that is new to the index is lost, or away
+    const std::set<std::string>& damagedFiles;             // and those that were given up
     std::vector<std::unique_ptr<DBLWorkItem>>& workItems;  // add the steps that follow; the last one is taken first
   };
 

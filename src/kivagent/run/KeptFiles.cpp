@@ -133,6 +133,8 @@ std::shared_ptr<const Node> keptNode(BackupItemWorker& worker, BackupRunnerFolde
   std::string path = slashed(directory);  // of directories.back()
   const auto keepIfKnown = [&](const std::string& child, const std::shared_ptr<const Node>& node) -> Result<> {
     TRY(worker.checkIndexed(child, node, folder));
+    if (worker.prepared().writer->hasLostData(*node))
+      return fail(RunControl::errorDomain, code::kNotFound, "some of its data are gone from the storage location");
     directories.back().kept.push_back({child, node});
     return {};
   };
