@@ -331,7 +331,8 @@ void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::stri
   for (auto& [name, versions] : deleted) {
     auto node = versions.front();
     // The index has all files of the latest record.
-    if (node->isTree() || !latestTree_ || latestTree_->childNodeWithName(name) != node)
+    if (node->isTree() || !latestTree_ || latestTree_->childNodeWithName(name) != node ||
+        worker.prepared().writer->hasLostData(*node))
       node = keptNode(worker, folder_, path, name, std::move(versions));
     if (node && !node->deleted) node = std::make_shared<const Node>(node->copyWithDeleted(true));
     if (node) entries_.push_back({.name = name, .node = std::move(node)});
