@@ -91,7 +91,8 @@ Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& r
     bool isUnreadable;
   };
   return inTransaction([&](Connection& db) -> Result<bool> {
-    // missing_since moves with the clock, so that the distance between both is the time that counts.
+    // Of the time since the last look (missing_seen), a week counts at most, and none if the clock was set back. So
+    // missing_since is moved to where the time that counts began.
     TRY(db.execute("UPDATE backup_records SET missing_seen = ?1, missing_since = max(1, ?1 - min(max(?1 - "
                    "ifnull(missing_seen, missing_since), 0), 7 * 86400) - "
                    "(ifnull(missing_seen, missing_since) - missing_since)) WHERE missing_since > 0",

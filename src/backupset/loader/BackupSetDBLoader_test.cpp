@@ -499,11 +499,14 @@ TEST_F(BackupSetDBLoaderTest, ForgetsRecordsThatItsAgentDeletedOrThatStayAway) {
   EXPECT_FALSE(knows(deleted));
 
   fs_->files.erase(away);
-  for (const int days : {0, 89, 2}) {
+  // The clock jumps ahead by years, which counts for a week each time.
+  for (const auto& [days, daysWithoutARun] : {std::pair(0, 0), {0, 4000}, {0, 4000}, {75, 0}, {2, 0}}) {
     EXPECT_TRUE(knows(away));
     index_
         ->inDatabase([&](Connection& db) {
-          return db.execute("UPDATE backup_records SET missing_since = missing_since - ?", days * 86'400);
+          return db.execute("UPDATE backup_records SET missing_since = missing_since - ?1 - ?2, "
+                            "missing_seen = missing_seen - ?2",
+                            days * 86'400, daysWithoutARun * 86'400);
         })
         .value();
   }
