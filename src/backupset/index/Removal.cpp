@@ -87,32 +87,35 @@ Result<> setInvalidWhatNoStoredRecordNeeds(Connection& db) {
 Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& relativePaths) {
   struct Record {
     std::string relativePath;
-    Date missingSince;
+    Date since, lastLook;
     bool isUnreadable;
   };
   return inTransaction([&](Connection& db) -> Result<bool> {
-    // Of the time since the last look (missing_seen), a week counts at most, and none if the clock was set back. So
-    // missing_since is moved to where the time that counts began.
-    TRY(db.execute("UPDATE backup_records SET missing_seen = ?1, missing_since = max(1, ?1 - min(max(?1 - "
-                   "ifnull(missing_seen, missing_since), 0), 7 * 86400) - "
-                   "(ifnull(missing_seen, missing_since) - missing_since)) WHERE missing_since > 0",
-                   now()));
-    const Date tooLongAgo = now() - kLongestAbsence;
     bool mustBeLoadedAgain = false;
     const auto missing = TRY(allRows(
-        db.query("SELECT relative_path, missing_since, unreadable = 1 FROM backup_records WHERE missing_since >= 0"),
+        db.query("SELECT relative_path, missing_since, ifnull(missing_seen, missing_since), unreadable = 1 "
+                 "FROM backup_records WHERE missing_since >= 0"),
         [](const Statement& row) {
-          return Record{row.text(0), row.date(1).value_or(Date()), row.integer(2) != 0};
+          return Record{row.text(0), row.date(1).value_or(Date()), row.date(2).value_or(Date()), row.integer(3) != 0};
         }));
-    for (const auto& [relativePath, since, isUnreadable] : missing) {
+    for (const auto& [relativePath, since, lastLook, isUnreadable] : missing) {
       const bool isBack = !relativePaths.contains(relativePath);
+      const bool isBeingDeleted = since == Date();
+      // The clock may be years ahead or behind for a while. So of the time since the last look, a week counts at most.
+      const auto passed = now() - lastLook;
+      const Date countsSince = std::max<Date>(
+          since + passed - std::clamp<Date::duration>(passed, {}, std::chrono::days(7)), Date(std::chrono::seconds(1)));
+      const bool isGivenUp = !isBeingDeleted && countsSince < now() - kLongestAbsence;
       if (isBack && !isUnreadable) {
         TRY(db.execute("UPDATE backup_records SET missing_since = NULL, missing_seen = NULL WHERE relative_path = ?",
                        relativePath));
-      } else if (isBack || since == Date() || since < tooLongAgo) {
-        if (!isBack && since != Date()) TRY(db.execute("INSERT OR IGNORE INTO given_up VALUES (?)", relativePath));
+      } else if (isBack || isBeingDeleted || isGivenUp) {
+        if (!isBack && isGivenUp) TRY(db.execute("INSERT OR IGNORE INTO given_up VALUES (?)", relativePath));
         TRY(deleteBackupRecord(db, relativePath));
         mustBeLoadedAgain |= isBack;
+      } else {
+        TRY(db.execute("UPDATE backup_records SET missing_since = ?, missing_seen = ? WHERE relative_path = ?",
+                       countsSince, now(), relativePath));
       }
     }
     size_t newlyMissing = 0;
