@@ -30,6 +30,11 @@ class RunUpkeep : public testing::Test {
     for (const ActivityError& error : runs_.errors) ADD_FAILURE() << error.errorMessage.value_or("an error");
     EXPECT_EQ(runs_.check(), "");
   }
+  void letAYearPass() const {
+    EXPECT_TRUE(PlanLastsStore(kTestRoot.directory).change(*runs_.plan.planDbId, [](PlanLasts& lasts) {
+      lasts.lastSessionStartDate = now() - std::chrono::days(400);
+    }));
+  }
   // Deletes the oldest record, as a client may at any time.
   void deleteOldestRecord() const {
     const std::string record = std::ranges::min(runs_.records());
@@ -116,9 +121,7 @@ TEST_F(RunUpkeep, MendsDirectoriesThatAreLost) {
 
 TEST_F(RunUpkeep, ThinsNothingWhenTheClockMayBeAhead) {
   expectCleanRun();
-  ASSERT_TRUE(PlanLastsStore(kTestRoot.directory).change(*runs_.plan.planDbId, [](PlanLasts& lasts) {
-    lasts.lastSessionStartDate = now() - std::chrono::days(400);
-  }));
+  letAYearPass();
   runs_.plan.retainAll = false;
   for (const char* outcome : {"keepAll", "applied"}) {  // the first is still that of the run before
     expectCleanRun();
@@ -362,6 +365,13 @@ TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
   EXPECT_FALSE(isFull);
   runs_.errors.clear();
   expectCleanRun();
+
+  letAYearPass();  // or the clock is ahead
+  runs_.plan.retainAll = false;
+  isFull = true;
+  const auto log = contentsOfFile(runs_.run().activityLogPath.value_or(""));
+  EXPECT_THAT(std::string(textOf(*log)),
+              testing::AllOf(testing::HasSubstr("Making room"), testing::Not(testing::HasSubstr("Thinning"))));
 }
 
 // Something of the first of two backups is lost. All else that it needs must stay.

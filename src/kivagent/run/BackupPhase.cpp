@@ -112,12 +112,17 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cl
       .thinBackupRecords(&run.control);
 }
 
+// If the clock is ahead, all records are out of every range. It may be set right until the next run.
+bool clockMayBeAhead(Run& run) {
+  if (run.isAfterAYear)
+    run.log.writeLine(
+        "Retention: Skipped this time, because the last run is more than a year old. Is the clock right?");
+  return run.isAfterAYear;
+}
+
 void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
-  // If the clock is ahead, all records are out of every range. It may be set right until the next run.
-  if (run.isAfterAYear)
-    return run.log.writeLine(
-        "Retention: Skipped this time, because the last run is more than a year old. Is the clock right?");
+  if (clockMayBeAhead(run)) return;
   if (run.errors.obstacle()) {
     run.log.writeLine("Errors occurred during backup; not applying retention rules");
     return saveRetentionOutcome(run, "skippedBackupErrors");
@@ -187,7 +192,7 @@ void makeRoom(Run& run, PreparedRun& prepared) {
   const auto reportFailure = [&](const auto& done) {
     if (!done.has_value()) run.errors.errorOccurred(done.error());
   };
-  if (!plan.retainAll) reportFailure(thinBackupRecords(run, prepared, cleaner));
+  if (!plan.retainAll && !clockMayBeAhead(run)) reportFailure(thinBackupRecords(run, prepared, cleaner));
   // Objects that no record explains may have belonged to what was given up.
   const auto hasGivenUp = prepared.index->hasGivenUpFiles();
   reportFailure(hasGivenUp);
