@@ -64,11 +64,11 @@ PlanLasts PlanLasts::fromJSON(const Json& json) {
 
 bool PlanLasts::correctFutureDates() {
   const Date current = now();
-  std::optional<Date>* const dates[] = {&lastSessionStartDate, &lastSessionEndDate};
-  if (std::ranges::none_of(dates, [&](const auto* date) { return *date > current; })) return false;
+  const bool endIsWrong = lastSessionEndDate > current;
+  if (!endIsWrong && !(lastSessionStartDate > current)) return false;
   LOG_WARN("resetting last session dates to now because recorded dates were in the future");
-  for (auto* date : dates)
-    if (*date) *date = current;
+  if (lastSessionStartDate) lastSessionStartDate = current;
+  if (endIsWrong) lastSessionEndDate = current;
   return true;
 }
 

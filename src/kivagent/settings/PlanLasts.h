@@ -35,8 +35,9 @@ struct PlanLasts {
   uint64_t lastDBRebuildPackDownloadBytes = 0;
   uint64_t dbRebuildCount = 0;
 
-  // If a session's date is in the future, it was written while the clock was wrong: both dates are set to now. Returns
-  // whether that was so.
+  // If a session's date is in the future, it was written while the clock was wrong: both dates are set to now. But when
+  // only the start is, that session was broken off, and the end of the one before stays, so that the backup is still
+  // due. Returns whether any date was in the future.
   bool correctFutureDates();
   static PlanLasts fromJSON(const Json& json);
   Json toJSON() const;

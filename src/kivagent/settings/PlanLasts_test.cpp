@@ -65,6 +65,11 @@ TEST_F(PlanLastsTest, DistrustsDatesInTheFuture) {
   // A schedule counts from this one, so it must not move on with the clock.
   EXPECT_EQ(written()["lastSessionEndDate"], wholeSecondsSince1970(*lasts.lastSessionEndDate));
 
+  write(R"({"lastSessionStartDate": 9000000000, "lastSessionEndDate": 1700000000})");
+  lasts = store_.load(3).value();
+  EXPECT_LE(lasts.lastSessionStartDate, now());
+  EXPECT_EQ(lasts.lastSessionEndDate, dateFromSeconds(1700000000)) << "the backup is still due";
+
   // This date in the file stands for "none", and says nothing about the clock.
   write(R"({"lastSessionEndDate": 1700000000, "lastCompleteSnapshotCreationDate": 64092211200})");
   lasts = store_.load(3).value();
