@@ -279,6 +279,15 @@ TEST(BackupRun, StoresAFolderThatIsAFile) {
   link.run();
   ASSERT_THAT(link.errors, SizeIs(1));
   EXPECT_THAT(link.errors[0].errorMessage.value(), testing::StartsWith("It is a link"));
+  BackupFolderPlan other = link.plan.backupFolderPlansByUUID["FOLDER"];
+  other.backupFolderUUID = "OTHER";
+  other.localPath = link.source() + " that it leads to";
+  write(*other.localPath + "/inner/file", "contents");
+  link.plan.backupFolderPlansByUUID["OTHER"] = other;
+  fs::remove(link.source());
+  fs::create_directory_symlink(*other.localPath + "/inner", link.source());
+  link.errors.clear();
+  expectClean(link.run(), link);
 }
 
 // When a run has read a file that was changing, the next run notices and reads it again.

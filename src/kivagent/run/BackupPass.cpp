@@ -1,13 +1,24 @@
 #include "kivagent/run/BackupPass.h"
 
+#include <algorithm>
 #include <filesystem>
 
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "kivagent/run/FolderRecords.h"
 
 namespace kiv {
 
 static constexpr int kMostTimesReadAgain = 5;
+
+// Whether the link leads into another folder of the plan, as "/bin" does where "/usr" is one.
+static bool leadsToBackedUpPlace(const std::string& link, const PreparedRun& prepared) {
+  std::error_code error;
+  const std::string place = slashed(std::filesystem::canonical(link, error).string());
+  return !error && std::ranges::any_of(prepared.folders, [&](const auto& folder) {
+    return place.starts_with(slashed(folder->realLocalPath()));
+  });
+}
 
 BackupPass::BackupPass(Run& run, PreparedRun& prepared)
     : run(run), prepared(prepared), freeSpace(run, *prepared.slfs, prepared.plan.planUUID) {
@@ -20,13 +31,13 @@ BackupPass::BackupPass(Run& run, PreparedRun& prepared)
       continue;
     }
     const auto latestNode = rootNode(folder->latestBackupRecord);
-    if (status->isSymbolicLink()) {
+    // Users who move a folder to a larger disk may leave a link in its place. A record of the link alone would be the
+    // newest, and the records with the files would be thinned away.
+    const bool hadFiles = latestNode && !S_ISLNK(latestNode->mac_st_mode);
+    if (status->isSymbolicLink() && (hadFiles || !leadsToBackedUpPlace(folder->realLocalPath(), prepared))) {
       const Error error(RunControl::errorDomain, -1,
                         "It is a link, and what that leads to is not backed up. Please choose the place to which it "
                         "leads in the backup plan.");
-      // Users who move a folder to a larger disk may leave a link in its place. A record of the link alone would be the
-      // newest, and the records with the files would be thinned away.
-      const bool hadFiles = latestNode && !S_ISLNK(latestNode->mac_st_mode);
       run.errors.errorOccurred(error, *folder, "/", status, hadFiles ? ErrorSubject::content : ErrorSubject::plan);
       if (hadFiles) continue;
     }
