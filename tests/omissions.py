@@ -387,6 +387,18 @@ class Volumes(MountingTest):
         self.back_up(plan)
         self.assertEqual(os.listdir(self.restored(plan)), ["file"])
 
+    def test_a_disk_without_the_only_directory_that_is_wanted(self):
+        disk = self.directory / "Photos"
+        self.mount_disk(disk)
+        (disk / "DCIM").mkdir()
+        plan = self.add_plan(folder=disk)
+        (folder,) = plan["backupFolderPlansByUUID"].values()
+        folder["regexExcludes"] = [f"^{disk}/(?!DCIM)"]
+        self.back_up(self.agent.put("/api/v1/backups", **plan))
+        (disk / "DCIM").rename(disk / "old")
+        (error,) = self.run_plan(plan)
+        self.assertIn("All that is in it is excluded", error)
+
     def test_a_snapshot_that_is_deleted(self):
         image = self.directory / "image"
         subprocess.run(["truncate", "-s", "200M", image], check=True)

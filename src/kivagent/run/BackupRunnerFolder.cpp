@@ -80,6 +80,7 @@ Result<> BackupRunnerFolder::addExclusions() {
     ExcludeExpressions alone;
     // One such as "^/home/anna/(?!Documents)" names what is wanted, and is meant to leave out the rest.
     const bool isMeant = pattern.contains('!');
+    sparesNames_ |= isMeant;
     if (!isMeant && alone.addRegex(pattern) && !isUsable(pattern, alone)) continue;
     const auto added = excludeExpressions_.addRegex(pattern);
     if (!added && added.error().code() != ExcludeExpressions::kMatchesAll) return added;

@@ -63,10 +63,9 @@ class BackupRunnerFolder final {
     return directoryExpressions_.matches(realLocalPath(directory), name);
   }
   bool volumeIsExcluded() const;  // of a folder that is a whole volume
-  // Whether the exclusions leave out all names but those that they spare. Whole volumes don't count: plans may leave
-  // them out.
+  // Whether the exclusions leave out all names but those that they spare. They may also leave out a whole volume.
   bool excludesTheRest() const {
-    return location_.mountPoint != realLocalPath_ && itemIsExcluded("/", std::string(kUnheardOfName));
+    return (sparesNames_ || location_.mountPoint != realLocalPath_) && itemIsExcluded("/", std::string(kUnheardOfName));
   }
   uint64_t exclusionCount() const;
   // Why some of the plan's exclusions don't count.
@@ -111,6 +110,7 @@ class BackupRunnerFolder final {
   std::vector<std::string> slashedIgnoredRelativePaths_;
   MountPoints slashedMountPoints_;  // those in the folder, as relative paths
   ExcludeExpressions excludeExpressions_, directoryExpressions_;
+  bool sparesNames_ = false;  // an exclusion names what is wanted
   std::vector<std::string> unusableExclusions_;
 
   mutable std::mutex mutex_;  // guards vanishedDirs_ and backupRecordErrors_
