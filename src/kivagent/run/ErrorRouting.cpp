@@ -22,19 +22,6 @@ std::string internalErrorText() {
   return text;
 }
 
-// Whether a server can't be found or takes no connection, which its client reports only after many tries. Time-outs of
-// requests that were sent are not among these errors: a single object may be the reason.
-bool isServerAway(const Error& error) {
-  constexpr int64_t kHostNotFound = -1003, kCannotConnect = -1004, kNotConnected = -1009;
-  if (error.domain() == kURLErrorDomain)
-    return error.code() == kHostNotFound || error.code() == kCannotConnect || error.code() == kNotConnected ||
-           error.integer(HTTPTransactionImpl::kWasNotSent);
-  // Of SFTP servers. No file that is backed up fails with the first one.
-  constexpr int64_t kAddressNotAvailable = 49, kServerUnavailable = -37;
-  return error.isErrorWithDomain(kPosixErrorDomain, kAddressNotAvailable) ||
-         error.isErrorWithDomain("SFTPServerErrorDomain", kServerUnavailable);
-}
-
 // Why the run can't go on after this error; nothing when it can.
 std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) {
   if (error.text("AmazonCode") == "RequestTimeTooSkewed")
@@ -54,6 +41,17 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
 }
 
 }  // namespace
+
+bool isServerAway(const Error& error) {
+  constexpr int64_t kHostNotFound = -1003, kCannotConnect = -1004, kNotConnected = -1009;
+  if (error.domain() == kURLErrorDomain)
+    return error.code() == kHostNotFound || error.code() == kCannotConnect || error.code() == kNotConnected ||
+           error.integer(HTTPTransactionImpl::kWasNotSent);
+  // Of SFTP servers. No file that is backed up fails with the first one.
+  constexpr int64_t kAddressNotAvailable = 49, kServerUnavailable = -37;
+  return error.isErrorWithDomain(kPosixErrorDomain, kAddressNotAvailable) ||
+         error.isErrorWithDomain("SFTPServerErrorDomain", kServerUnavailable);
+}
 
 ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context) {
   using Kind = ErrorTreatment::Kind;

@@ -54,7 +54,7 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == 1;
   context.isPremiumStorage = run_.request.storageLocation.provider().isPremium;
   context.runIsStopping = run_.control.stopRequested();
-  context.backupIsDue = isDue(run_);
+  context.backupIsDue = isServerAway(error) && isDue(run_);  // a run may have many other errors
   const ErrorTreatment treatment = treatmentOfError(error, context);
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);
