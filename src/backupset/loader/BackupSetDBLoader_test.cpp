@@ -313,10 +313,14 @@ TEST_F(BackupSetDBLoaderTest, ADamagedDirectoryCostsOnlyWhatLiesInIt) {
     if (!BackupSetPaths(uuid_).isInObjectDirectory(damaged)) continue;
     SCOPED_TRACE(damaged);
     const std::string directory = stringByDeletingLastPathComponent(damaged);
+    bool isWakingUp = true;
     fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
-      return path.starts_with(directory) ? fail(posixError(EIO, path)) : Result<>();
+      const bool fails = path.starts_with(directory) || (isWakingUp && path.contains("/temp/"));
+      return fails ? fail(posixError(EIO, path)) : Result<>();
     };
     index_ = openIndex(lastPathComponent(damaged));
+    EXPECT_THAT(load(*index_).error().description(), HasSubstr(directory)) << "nothing can be read now";
+    isWakingUp = false;
     fs_->beforeChange = [](auto, auto& path) -> Result<> { return fail(posixError(EIO, path)); };
     EXPECT_THAT(load(*index_).error().description(), HasSubstr(directory)) << "the whole disk fails";
     fs_->beforeChange = nullptr;

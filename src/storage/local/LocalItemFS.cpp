@@ -224,6 +224,7 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
     TRY(checkMounted());  // an open file keeps its volume from being unmounted, so this holds until the end
     TRY(FDOutputStream(file.get()).writeFully(contents));
     TRY(syncToDisk(file.get(), temporary));
+    ::posix_fadvise(file.get(), 0, 0, POSIX_FADV_DONTNEED);  // whoever reads it learns what the disk has
     own = TRY(FileStatus::ofDescriptor(file.get()));
     if (own.size != contents.size())
       return fail(kErrorDomain, -1,
