@@ -4,6 +4,7 @@
 Much happens to the backup disk, to the files there, to the clock and to the agent. Damaged files are not believed.
 """
 import contextlib
+import fcntl
 import grp
 import json
 import os
@@ -117,6 +118,17 @@ class BackupDisks(MountingTest):
         self.resume()
         self.assertTrue(self.wait_for_end(activity["uuid"]).get("aborted"))
         self.assertEqual(self.records(plan), [])
+
+    def test_a_backup_stays_due_while_the_disk_fails(self):
+        self.write("file")
+        self.mount_disk()
+        plan = self.add_plan()
+        self.back_up(plan)
+        disk = os.open(self.store, os.O_RDONLY)
+        fcntl.ioctl(disk, 0x8004587d, struct.pack("I", 2))  # all requests fail from now on, as if it were pulled out
+        os.close(disk)
+        ended = self.wait_for_end(self.begin(plan)["uuid"])
+        self.assertEqual((ended["errorCount"], ended.get("aborted")), (1, True), ended)
 
     def overwrite_block(self, path, content=None):
         """Damages the directory at a path of the disk, or repairs it. Returns what was there."""

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backupset/read/CachedFile.h"
+#include "backupset/read/DamagedDirectory.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
@@ -271,7 +272,12 @@ void BackupRunner::doRunPlan() {
   auto prepared = std::make_unique<PreparedRun>();
   const auto ready = prepareRun(run_, *prepared);
   prepared_ = std::move(prepared);
-  if (!ready) return run_.errors.errorOccurred(ready.error());
+  if (!ready) {
+    run_.errors.errorOccurred(ready.error());
+    // The disk may have been pulled out just now. Then the backup is still due.
+    if (isReadErrorOfDisk(ready.error())) run_.control.giveUp(ready.error().description());
+    return;
+  }
   {
     const std::lock_guard lock(mutex_);
     storageLocation_ = prepared_->storageLocation;
