@@ -3,8 +3,10 @@
 #include <functional>
 
 #include "backupset/format/BackupSetPaths.h"
+#include "backupset/read/BackupRecordReader.h"
 #include "backupset/read/CachedFile.h"
 #include "core/base/ZoLog.h"
+#include "core/crypto/Cryptors.h"
 
 namespace kiv {
 
@@ -67,13 +69,22 @@ Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& 
   const auto file = cachedFile.fetch(opDelegate);
   if (!file && !file.error().isNotFound()) return fail(file.error());
   if (!file) {
-    Bytes copy = TRY(latestCopy(slfs, paths, opDelegate));
-    // A bucket's rule that deletes old objects takes both at once. Then only this computer may still have the keys. But
-    // where the backups are gone as well, the set was deleted, or its disk is away, and nobody may write keys there.
+    const Bytes copy = TRY(latestCopy(slfs, paths, opDelegate));
+    if (!copy.empty()) return openFile(copy, planDbId, secrets, givenPassword);
+    // A bucket's rule that deletes old objects takes both at once. Then only this computer may still have the keys.
     const bool isEncrypted = planDbId && secrets.loadKey(Secret::derivedEncryptionKeyForBackupPlanDbId(*planDbId));
-    if (copy.empty() && isEncrypted && !TRY(slfs.itemsByNameIfPresent(paths.backupFolders(), opDelegate)).empty())
-      copy = TRY(cachedFile.read(opDelegate, [](const CachedFile::Content& content) { return content.all(); }));
-    return copy.empty() ? fail(file.error()) : openFile(copy, planDbId, secrets, givenPassword);
+    if (!isEncrypted) return fail(file.error());
+    auto kept = cachedFile.read(opDelegate, [&](const CachedFile::Content& content) -> Result<KeySet> {
+      return openFile(TRY(content.all()), planDbId, secrets, givenPassword);
+    });
+    if (!kept) return fail(file.error());
+    // But the set may have been deleted, its disk be away, or somebody have put another set in its place. Nobody may
+    // read or write those with these keys.
+    const auto decryptor = TRY(cryptorsFor(*kept)).second;
+    const auto opened =
+        BackupRecordReader(slfs, planUUID, decryptor.get()).backupPlanJSONFromLatestBackupRecord(opDelegate);
+    if (opened) return kept;
+    return fail(StorageLocationFS::couldNotRead(opened.error()) ? opened.error() : file.error());
   }
   auto keySet = openFile(*file, planDbId, secrets, givenPassword);
   if (keySet) return keySet;

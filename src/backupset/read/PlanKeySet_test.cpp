@@ -1,6 +1,9 @@
 #include "backupset/read/PlanKeySet.h"
 
+#include "backupset/format/BackupRecord.h"
 #include "backupset/read/TestLocation.h"
+#include "core/codec/LZ4Compressor.h"
+#include "core/crypto/Cryptors.h"
 
 namespace kiv {
 namespace {
@@ -62,11 +65,18 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
 
   fs_->files[at("encryptedkeyset.dat")] = keySet.encryptedRepresentation().value();
   EXPECT_TRUE(open(10));  // and keeps a copy
-  fs_->files[at("backupfolders/FOLDER/backupfolder.json")] = {};
-  std::erase_if(fs_->files, [](const auto& file) { return file.first.contains("keyset"); });
+  BackupRecord record{.backupFolderUUID = "FOLDER",
+                      .backupPlanUUID = uuid_,
+                      .creationDate = dateFromSeconds(1'700'000'000),
+                      .backupPlanJSON = {{"name", "plan"}}};
+  const Bytes plain = LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))).value();
+  fs_->files = {{record.relativePath(), cryptorsFor(keySet)->first->encrypt(plain, true).value()}};
   EXPECT_TRUE(open(10));
   fs_->files.clear();
   EXPECT_EQ(open(10).error().code(), -2) << "the set is gone";
+  record.creationDate = dateFromSeconds(1'700'000'001);
+  fs_->files = {{record.relativePath(), plain}};
+  EXPECT_EQ(open(10).error().code(), -2) << "a set that is not encrypted has its place";
 }
 
 }  // namespace
