@@ -241,18 +241,9 @@ Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
   return nodes;
 }
 
-// Whether the destination is what an interrupted restore of this directory has left. If it holds anything else, that
-// restore was of another one.
-bool RestoreJob::destinationIsUnfinished(const Node& directory) {
+bool RestoreJob::destinationIsUnfinished(const Node& directory) const {
   const Descriptor destination(::open(destination_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  const auto status = FileStatus::ofDescriptor(destination.get());
-  if (!status || !TreeRestoreItem::isUnfinished(status->mode)) return false;
-  TemporaryName::removeOld(destination.get(), restore_.agentStart);
-  BufferSet buffers("restore job");
-  const auto read = restore_.source->directory(*directory.treeBlobLoc, buffers, &job_);
-  const auto names = contentsOfDirectory(destination_);
-  return read && names &&
-         std::ranges::all_of(*names, [&](const auto& name) { return read->tree.childNodeWithName(name) != nullptr; });
+  return TreeRestoreItem::isUnfinished(destination.get(), directory);
 }
 
 Result<std::vector<NodeRestoreItem>> RestoreJob::selectedItems(const std::vector<RestoreSelection>& selections,

@@ -63,7 +63,7 @@ class RestoreJob final : public ManagedJob {
   // Returns true when the pass met archived objects that were not requested yet: then another pass must request them.
   Result<bool> runPass(bool requestsArchivedObjects);
   Result<std::vector<std::shared_ptr<const Node>>> selectedNodes(const std::vector<RestoreSelection>& selections);
-  bool destinationIsUnfinished(const Node& directory);
+  bool destinationIsUnfinished(const Node& directory) const;
   Result<std::vector<NodeRestoreItem>> selectedItems(const std::vector<RestoreSelection>& selections,
                                                      const std::vector<std::shared_ptr<const Node>>& nodes,
                                                      bool makesDirectories);

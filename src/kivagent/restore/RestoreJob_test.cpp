@@ -225,13 +225,7 @@ TEST_F(RestoreJobTest, FinishesDirectoriesThatAnInterruptedRestoreHasMade) {
   careful.overwriteExistingFiles = false;
   toNewName.destinationParams["path"] = at("new");
   for (const auto& request : {careful, toNewName}) {
-    std::unique_ptr<RestoreJob> stopped = job(request);
-    beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
-      if (path == *last.dataBlobLocs[0].relativePath) stopped->requestStop("enough");
-      return {};
-    };
-    stopped->run();
-    beforeRead_ = {};
+    stopAt(last, request);
     const std::string destination = request.destinationParams["path"];
     std::ofstream(fmt::format("{}/{}of a restore", destination, kTemporaryPrefix)) << "that was killed";
     recordsInUse_.emplace();
@@ -245,13 +239,16 @@ TEST_F(RestoreJobTest, FinishesDirectoriesThatAnInterruptedRestoreHasMade) {
   }
 }
 
-TEST_F(RestoreJobTest, MixesNothingWithWhatAnInterruptedRestoreOfAnotherDirectoryHasLeft) {
-  auto toNewName = request(directory({{"folder", directory({{"file", file("new")}})}}), {"/folder"});
-  toNewName.destinationParams["path"] = at("new");
-  write("new/other", "old");
-  ::chmod(at("new").c_str(), S_ISVTX | 0700);
-  EXPECT_EQ(restore(toNewName).errorCount, 0) << log();
-  EXPECT_EQ(names("new"), (std::set<std::string>{"folder", "other"}));
+TEST_F(RestoreJobTest, MixesNothingWithWhatAStoppedRestoreOfAnotherVersionHasLeft) {
+  const Node last = file("last");
+  const auto toNewName = [&](const Node& folder) {
+    auto request = this->request(directory({{"folder", folder}}), {"/folder"});
+    request.destinationParams["path"] = at("new");
+    return request;
+  };
+  stopAt(last, toNewName(directory({{"file", file("new")}, {"last", last}})));
+  EXPECT_EQ(restore(toNewName(directory({{"file", file("old")}, {"last", last}}))).errorCount, 0) << log();
+  EXPECT_EQ(read(at("new/folder/file")), "old");
 }
 
 TEST_F(RestoreJobTest, PutsOneFileIntoADirectoryThatIsThere) {

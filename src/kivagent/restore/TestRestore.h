@@ -100,6 +100,16 @@ class TestRestore : public testing::Test, public JobHost, private StorageLocatio
     return last_;
   }
   Activity restore(Node root) { return restore(request(std::move(root))); }
+  // Stops the restore when it has come to this file.
+  void stopAt(const Node& file, RestoreRequest request) {
+    const auto stopped = job(std::move(request));
+    beforeRead_ = [&](std::string_view, const std::string& path) -> Result<> {
+      if (path == *file.dataBlobLocs[0].relativePath) stopped->requestStop("enough");
+      return {};
+    };
+    stopped->run();
+    beforeRead_ = {};
+  }
   std::string log() const { return read(*last_.activityLogPath); }
 
   // --- The destination ---

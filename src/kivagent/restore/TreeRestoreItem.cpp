@@ -6,6 +6,7 @@
 #include <unicode/unistr.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <ranges>
 #include <unordered_set>
@@ -23,9 +24,13 @@ namespace kiv {
 // A directory that a restore makes has this mode until its own metadata are set. So the next restore can tell what an
 // interrupted one has left from what people have made: where only the owner may enter, the sticky bit has no effect.
 constexpr mode_t kUnfinished = S_ISVTX | 0700;
+// Names the tree that belongs into a selected directory, until all of it is there.
+constexpr const char* kUnfinishedTree = "user.kiv.unfinishedTree";
 
-bool TreeRestoreItem::isUnfinished(mode_t mode) {
-  return (mode & (S_ISVTX | 0777)) == kUnfinished;
+bool TreeRestoreItem::isUnfinished(int directory, const Node& node) {
+  std::array<char, 100> tree;
+  const ssize_t length = ::fgetxattr(directory, kUnfinishedTree, tree.data(), tree.size());
+  return length > 0 && std::string_view(tree.data(), static_cast<size_t>(length)) == node.treeBlobLoc->blobIdentifier;
 }
 
 static bool isFileName(std::string_view name) {
@@ -128,7 +133,7 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
 
   if (wasThere_) {
     Restore& restore = worker.pass.restore;
-    const bool isFinished = !isUnfinished(TRY(FileStatus::ofDescriptor(descriptor())).mode);
+    const bool isFinished = (TRY(FileStatus::ofDescriptor(descriptor())).mode & (S_ISVTX | 0777)) != kUnfinished;
     // A whole folder may be restored into any directory. /tmp, for example, must not get the folder's owner and mode.
     const bool isItsOwn = name != std::string_view(".") || restore.isToOldPath;
     keepsMetadata_ = isFinished && !(restore.overwriteExistingFiles && isItsOwn);
@@ -140,6 +145,10 @@ Result<> TreeRestoreItem::open(RestoreItemWorker& worker) {
     ::fchown(descriptor(), owner.uid, owner.gid);
     for (const char* acl : {FileACL::kOwn, FileACL::kInherited})
       ::fremovexattr(descriptor(), acl);  // those that its parent handed on
+    if (parent_->holdsSelection()) {
+      const std::string& tree = entry().node->treeBlobLoc->blobIdentifier;
+      ::fsetxattr(descriptor(), kUnfinishedTree, tree.data(), tree.size(), 0);
+    }
   }
   return {};
 }
@@ -192,6 +201,7 @@ void TreeRestoreItem::finish(RestoreItemWorker& worker) {
     } else if (isDescribed && !directory->keepsMetadata_) {
       const std::string path = directory->path();
       const RestoredItem item{node, directory->descriptor(), path, directory->wasThere_};
+      if (parent->holdsSelection()) ::fremovexattr(directory->descriptor(), kUnfinishedTree);
       worker.applyMetadata(item);
       worker.applyFlags(item);
     }

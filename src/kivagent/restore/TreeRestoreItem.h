@@ -20,8 +20,8 @@ struct Restore;
 // One worker makes and processes the object; any worker may call childDidFinish().
 class TreeRestoreItem final {
  public:
-  // Whether a restore that was interrupted has made the directory with this mode.
-  static bool isUnfinished(mode_t mode);
+  // Whether the open directory is what an interrupted restore of this one, as it was in the same backup, has left.
+  static bool isUnfinished(int directory, const Node& node);
 
   // Makes the directory into which selected items go, which are its children. The directory itself is left as it is.
   TreeRestoreItem(Descriptor descriptor, std::string path, Tree selected);
