@@ -486,7 +486,10 @@ class BackupSet:
         if node.get("aclBlobLoc"):
             yield f"{target}: has an ACL, which is for you to set: {self.blob(node['aclBlobLoc']).decode()}"
         if not stat.S_ISLNK(node["mac_st_mode"]):
-            os.chmod(target, stat.S_IMODE(node["mac_st_mode"]))
+            try:
+                os.chmod(target, stat.S_IMODE(node["mac_st_mode"]))
+            except OSError as error:  # there, all files have the same rights, too
+                yield f"{target}: rights: {error}"
         modified = node["modificationTime_sec"] * 10**9 + node["modificationTime_nsec"]
         os.utime(target, ns=(modified, modified), follow_symlinks=False)
 
@@ -779,10 +782,10 @@ def selftest():
             file.write(bytes(100))
         backup_set = BackupSet(folder, options["password"])
         refuse = unittest.mock.Mock(side_effect=PermissionError)
-        with unittest.mock.patch.multiple(os, link=refuse, chown=refuse):
+        with unittest.mock.patch.multiple(os, link=refuse, chown=refuse, chmod=refuse):
             problems = list(backup_set.restore(node, f"{temp}/stick"))
-        assert all(": owner: " in problem for problem in problems), problems
-        assert list(backup_set.compare(node, f"{temp}/stick")) == []
+        assert all(": owner: " in problem or ": rights: " in problem for problem in problems), problems
+        assert all(": mac_st_mode is " in difference for difference in backup_set.compare(node, f"{temp}/stick"))
 
         # What must be noticed: other content, though time and size are the same; a wrong password; a damaged object.
         times = os.stat(f"{target}/directory/small")
