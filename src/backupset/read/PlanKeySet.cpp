@@ -58,7 +58,9 @@ static Result<Bytes> latestCopy(const StorageLocationFS& slfs, const BackupSetPa
   const std::string directory = paths.keySetCopies();
   const auto copies = TRY(slfs.itemsByNameIfPresent(directory, opDelegate));
   if (copies.empty()) return Bytes();
-  return slfs.contentsOfFileAtRelativePath(directory + "/" + copies.rbegin()->first, nullptr, opDelegate);
+  auto copy = slfs.contentsOfFileAtRelativePath(directory + "/" + copies.rbegin()->first, nullptr, opDelegate);
+  if (!copy && copy.error().isNotFound()) return Bytes();  // the listing is old
+  return copy;
 }
 
 Result<KeySet> openPlanKeySet(const StorageLocationFS& slfs, const std::string& planUUID,

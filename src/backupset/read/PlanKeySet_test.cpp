@@ -70,7 +70,12 @@ TEST_F(PlanKeySetTest, OpensWithWhateverIsLeft) {
                       .creationDate = dateFromSeconds(1'700'000'000),
                       .backupPlanJSON = {{"name", "plan"}}};
   const Bytes plain = LZ4Compressor::lz4Deflate(bytesOf(json::write(record.toJSON()))).value();
-  fs_->files = {{record.relativePath(), cryptorsFor(keySet)->first->encrypt(plain, true).value()}};
+  const std::string copy = at("keyset_history/encryptedkeyset_1700000000.dat");
+  fs_->files = {{record.relativePath(), cryptorsFor(keySet)->first->encrypt(plain, true).value()}, {copy, {}}};
+  fs_->beforeRead = [&](std::string_view, const std::string& path) -> Result<> {
+    if (path == copy) fs_->files.erase(path);  // it was only in an old listing
+    return {};
+  };
   EXPECT_TRUE(open(10));
   fs_->files.clear();
   EXPECT_EQ(open(10).error().code(), -2) << "the set is gone";
