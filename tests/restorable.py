@@ -644,6 +644,15 @@ class Restores(PlanTest):
         self.assert_same_tree(self.source, self.restored(plan))
         self.adopt(plan["planUUID"])
 
+    def test_a_validation_after_all_keys_were_lost(self):
+        self.write("file")
+        plan = self.add_plan("secret")
+        self.back_up(plan)
+        for path in self.files(plan, "**/encryptedkeyset*"):
+            path.unlink()
+        self.assertEqual(self.run_plan(plan, "validate"), [])
+        self.assert_stored(plan, password="secret")
+
     def test_a_wrong_word_in_the_configuration(self):
         self.write("file")
         for password in None, "secret":

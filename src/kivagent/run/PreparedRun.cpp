@@ -174,7 +174,6 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
   const StorageLocationFS& slfs = *prepared.slfs;
   const BackupSetVersion stored = TRY(checkStoredSet(run, prepared, paths));
   if (stored == BackupSetVersion::none) TRY(leaveHiddenSet(run, prepared));
-  if (run.validates()) TRY(clearSetCache(run));  // not before: a set that has lost its keys may get them from there
   if (stored == BackupSetVersion::version60 || stored == BackupSetVersion::version5) {
     TRY(openKeySet(run, prepared));
     TRY(stored == BackupSetVersion::version5 ? migrateCommits(run, prepared) : migrateSnapshots(run, prepared));
@@ -185,6 +184,7 @@ Result<> openBackupSet(Run& run, PreparedRun& prepared) {
     prepared.plan = TRY(initializer.initializeBackupSet(flag, &run.control));
     if (stored == BackupSetVersion::none) run.log.writeLine("Initialized empty backup set");
   }
+  if (run.validates()) TRY(clearSetCache(run));  // not before: a set that has lost its keys gets them back from there
   TRY(openKeySet(run, prepared));
   prepared.config = TRY(readConfig(run, prepared, paths.backupConfig()));
   TRY(lockFixedFiles(run, prepared, paths));
