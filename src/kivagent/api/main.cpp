@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
@@ -42,8 +43,11 @@ Result<Descriptor> lockAgentFiles(const std::string& directory) {
   const std::string path = directory + "/agent.lock";
   Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   if (!file) return callFailed("open", path, "failed to open " + path);
-  if (::flock(file.get(), LOCK_EX | LOCK_NB) != 0)
-    return fail(KivServer::errorDomain, -1, "Another KivAgent already uses " + directory);
+  // After a kill, a program that the agent was just starting may hold the lock for a moment.
+  for (int tries = 1; ::flock(file.get(), LOCK_EX | LOCK_NB) != 0; ++tries) {
+    if (tries == 30) return fail(KivServer::errorDomain, -1, "Another KivAgent already uses " + directory);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
   return file;
 }
 
