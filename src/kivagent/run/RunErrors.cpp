@@ -10,6 +10,9 @@
 namespace kiv {
 namespace {
 
+// Less than what clients wait for a server that is away.
+constexpr std::chrono::minutes kLongestShortCut{4};
+
 // Whether a file system of another user's program is mounted at the path, which may even keep root from looking at it.
 bool isClosedMount(const std::string& path, const Result<FileStatus>& status) {
   if (status || !status.error().isErrorWithDomain(kPosixErrorDomain, posix::kEACCES)) return false;
@@ -54,7 +57,11 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == 1;
   context.isPremiumStorage = run_.request.storageLocation.provider().isPremium;
   context.runIsStopping = run_.control.stopRequested();
-  context.backupIsDue = isServerAway(error) && isDue(run_);  // a run may have many other errors
+  // Where a thin line is often cut, a long upload may fail although the server is hardly ever away. That costs the run
+  // one file, but not an hour.
+  const bool isShortCut = relativePath && !pathIsDirectory &&
+                          std::chrono::steady_clock::now() - run_.progress.lastUpload.load() < kLongestShortCut;
+  context.backupIsDue = isServerAway(error) && !isShortCut && isDue(run_);
   const ErrorTreatment treatment = treatmentOfError(error, context);
   std::optional<std::string> localPath;
   if (relativePath) localPath = folder->realLocalPath(*relativePath);

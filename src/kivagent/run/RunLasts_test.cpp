@@ -1,5 +1,6 @@
 #include "kivagent/run/RunLasts.h"
 
+#include "kivagent/run/RunTransfer.h"
 #include "kivagent/run/TestRun.h"
 #include "kivagent/source/LocalSource.h"
 
@@ -119,6 +120,20 @@ TEST_F(RunLasts, ABackupThatIsNotDueOutlastsItsServer) {
     run.errors.errorOccurred(Error(kURLErrorDomain, -1003, "text"));
     EXPECT_EQ(run.control.stopRequested(), type == "Daily");
   }
+}
+
+TEST_F(RunLasts, AShortCutOfTheLineCostsOneFile) {
+  request.plan.scheduleJSON = {{"type", "Daily"}};
+  auto& run = this->run();
+  auto& folder = addFolder({});
+  const auto failAt = [&](const std::string& path) {
+    run.errors.errorOccurred(Error(kURLErrorDomain, -1003, "text"), folder, path, fail("Test", 1, "text"));
+    return run.control.stopRequested();
+  };
+  EXPECT_TRUE(RunTransfer(run).dataTransferDidUploadBytes(1));
+  EXPECT_FALSE(failAt("/a"));
+  run.progress.lastUpload = std::chrono::steady_clock::now() - std::chrono::minutes(5);
+  EXPECT_TRUE(failAt("/b"));
 }
 
 TEST_F(RunLasts, TellWhenAllWasLastBackedUp) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -38,7 +39,8 @@ class RunProgress final {
 
   std::atomic<uint64_t> bytesScanned = 0, filesScanned = 0;
   std::atomic<uint64_t> bytesUploaded = 0, filesUploaded = 0;
-  std::atomic<uint64_t> totalBytes = 0, totalFiles = 0;  // counted ahead of the backup
+  std::atomic<std::chrono::steady_clock::time_point> lastUpload{};  // when the last bytes were sent
+  std::atomic<uint64_t> totalBytes = 0, totalFiles = 0;             // counted ahead of the backup
   std::atomic<uint64_t> datalessFilesSkipped = 0;
   std::atomic<uint64_t> itemsMigrated = 0;
   std::atomic<uint64_t> itemsLoaded = 0, recordsLoaded = 0, recordsToLoad = 0;  // into the index

@@ -17,6 +17,7 @@ class RunTransfer final : public DataTransferDelegate {
   Result<> dataTransferShouldContinue() override { return run_.control.opShouldContinue(); }
   Result<> dataTransferDidUploadBytes(uint64_t countSinceLastCall) override {
     run_.progress.bytesUploaded += countSinceLastCall;
+    run_.progress.lastUpload = std::chrono::steady_clock::now();
     currentRequestBytesUploaded_ += countSinceLastCall;
     run_.sleeper.sleepWithBytesTransmittedThisTime(countSinceLastCall, throttle_);
     return dataTransferShouldContinue();
