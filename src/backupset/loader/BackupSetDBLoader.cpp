@@ -49,7 +49,8 @@ Result<> BackupSetDBLoader::loadMissingBackupRecordsWithDelegate(BackupSetDBLoad
   TRY(backupSetDB_.inDatabase([](Connection& db) {  // of the last load
     return db.execute("DELETE FROM absent_trees WHERE tree_id IS NULL AND backup_record_id IS NULL");
   }));
-  const bool indexLacksSome = TRY(setMissingBackupRecords(opDelegate));
+  bool indexLacksSome = TRY(setMissingBackupRecords(opDelegate));
+  if (TRY(forgetMendedBackupRecords(opDelegate))) indexLacksSome = true;
   if (TRY(absentObjectsMayBeBack(opDelegate))) return loadWithDelegate(delegate, opDelegate);
   if (!indexLacksSome) return {};
   return run(delegate, opDelegate, [&]() -> Result<> {
@@ -308,6 +309,24 @@ Result<bool> BackupSetDBLoader::setMissingBackupRecords(OpDelegate* opDelegate) 
   }
   const bool anyIsBack = TRY(backupSetDB_.setMissingBackupRecords(difference.missing));
   return difference.indexLacksSome || anyIsBack;
+}
+
+// A record that was damaged may only have been on its way, as while a set is copied. Returns whether any can be loaded
+// now.
+Result<bool> BackupSetDBLoader::forgetMendedBackupRecords(OpDelegate* opDelegate) {
+  const auto damaged = TRY(backupSetDB_.inDatabase([](Connection& db) {
+    return allRows(db.query("SELECT relative_path FROM backup_records WHERE unreadable = 1 AND missing_since IS NULL "
+                            "AND NOT EXISTS (SELECT 1 FROM absent_trees WHERE backup_record_id = backup_records.id)"),
+                   [](const Statement& row) { return row.text(0); });
+  }));
+  bool anyIsMended = false;
+  for (const std::string& path : damaged) {
+    const auto record = backupRecordReader_.backupRecordWithRelativePath(path, false, opDelegate);
+    if (!record || !record->node) continue;  // records of version 5 lack other files
+    TRY(backupSetDB_.inTransaction([&](Connection& db) { return deleteBackupRecord(db, path); }));
+    anyIsMended = true;
+  }
+  return anyIsMended;
 }
 
 Result<BackupSetDBLoader::Difference> BackupSetDBLoader::compareListedBackupRecords(OpDelegate* opDelegate) {

@@ -93,6 +93,7 @@ class BackupSetDBLoader final {
     std::set<std::string> missing;  // from the storage location
   };
   Result<bool> setMissingBackupRecords(OpDelegate* opDelegate);
+  Result<bool> forgetMendedBackupRecords(OpDelegate* opDelegate);
   Result<Difference> compareListedBackupRecords(OpDelegate* opDelegate);
   Result<> loadBackupRecords(Objects objects);
   Result<bool> loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID, Objects objects);

@@ -350,13 +350,19 @@ TEST_F(BackupSetDBLoaderTest, ADamagedDirectoryCostsOnlyWhatLiesInIt) {
 
 TEST_F(BackupSetDBLoaderTest, ADamagedRecordFileCostsOnlyItself) {
   backUp("x");
-  store(backUp("y"), "damaged");
+  const auto path = backUp("y");
+  const auto whole = std::exchange(fs_->files[path], {});
   backUp("z");
   const auto index = openIndex("rebuilt");
   ASSERT_TRUE(load(*index));
   EXPECT_THAT(counts_, ElementsAre(3, 2, 1, 0));
   EXPECT_TRUE(index->isInitialized().value());
   EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", true)->empty());
+  ASSERT_TRUE(load(*index, What::missingRecords));
+  EXPECT_EQ(index->countOfUnreadableBackupRecords(), 1U);
+  fs_->files[path] = whole;  // it was still being copied
+  ASSERT_TRUE(load(*index, What::missingRecords));
+  EXPECT_EQ(index->countOfUnreadableBackupRecords(), 0U);
 }
 
 // A client deletes a record while the index is built, which may take hours, or the storage location still lists a
