@@ -193,6 +193,9 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
     // Nobody noted the names of absent packs, only their directories.
     TRY(db.execute("ALTER TABLE absent_trees RENAME COLUMN directory TO path"));
     TRY(db.execute("UPDATE absent_trees SET path = path || '/?'"));
+    // Records that lack file data were unreadable, and can be loaded now.
+    TRY(db.execute("DELETE FROM initialized WHERE EXISTS "
+                   "(SELECT 1 FROM backup_records WHERE unreadable = 1 AND missing_since IS NULL)"));
     // Files for which nobody waits any more. Outlasts a new build.
     TRY(db.execute("CREATE TABLE IF NOT EXISTS given_up (path TEXT PRIMARY KEY) WITHOUT ROWID"));
   }

@@ -135,8 +135,11 @@ TEST_F(SchemaTest, AnOldIndexThatMayLackSomethingIsToBeBuiltAnew) {
   const std::string record =
       "INSERT INTO backup_records (backup_folder_uuid, relative_path, date_created, is_complete, unreadable) VALUES "
       "('F', '/a', 0, 1, ";
-  const std::tuple<int, std::string, bool> cases[] = {
-      {19, unknownPack, true}, {20, unknownPack, false}, {20, record + "0)", false}, {20, record + "1)", true}};
+  const std::tuple<int, std::string, bool> cases[] = {{19, unknownPack, true},
+                                                      {20, unknownPack, false},
+                                                      {20, record + "0)", false},
+                                                      {21, record + "1)", true},
+                                                      {20, record + "1)", true}};
   for (const auto& [version, row, isBuiltAnew] : cases) {
     db_.reset();
     ASSERT_TRUE(BackupSetDB::deleteFiles(cacheDir_));
