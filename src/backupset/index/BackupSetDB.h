@@ -222,7 +222,7 @@ class BackupSetDB final {
   // repaired. Others may also have deleted them for good.
   static constexpr std::chrono::days kLongestAbsence{90};
   // Takes all records that are not at the storage location. Forgets those that this agent was about to delete, or that
-  // have been missing for too long. Of the time between two calls, a week counts at most: the clock may be ahead. True
+  // have been missing for too long. Of the time between two calls, a month counts at most: the clock may be ahead. True
   // if records are back and have to be loaded, because the index has only their paths.
   Result<bool> setMissingBackupRecords(const std::set<std::string>& relativePaths);
   // True if nothing was added and no record went since the last removal of unreferenced data. Another removal would

@@ -101,10 +101,11 @@ Result<bool> BackupSetDB::setMissingBackupRecords(const std::set<std::string>& r
     for (const auto& [relativePath, since, lastLook, isUnreadable] : missing) {
       const bool isBack = !relativePaths.contains(relativePath);
       const bool isBeingDeleted = since == Date();
-      // The clock may be years ahead or behind for a while. So of the time since the last look, a week counts at most.
+      // The clock may be years ahead or behind for a while. So of the time since the last look, a month counts at most.
       const auto passed = now() - lastLook;
-      const Date countsSince = std::max<Date>(
-          since + passed - std::clamp<Date::duration>(passed, {}, std::chrono::days(7)), Date(std::chrono::seconds(1)));
+      const Date countsSince =
+          std::max<Date>(since + passed - std::clamp<Date::duration>(passed, {}, std::chrono::days(31)),
+                         Date(std::chrono::seconds(1)));
       const bool isGivenUp = !isBeingDeleted && countsSince < now() - kLongestAbsence;
       if (isBack && !isUnreadable) {
         TRY(db.execute("UPDATE backup_records SET missing_since = NULL, missing_seen = NULL WHERE relative_path = ?",

@@ -509,8 +509,8 @@ TEST_F(BackupSetDBLoaderTest, ForgetsRecordsThatItsAgentDeletedOrThatStayAway) {
   EXPECT_FALSE(knows(deleted));
 
   fs_->files.erase(away);
-  // The clock jumps ahead by years, which counts for a week each time.
-  for (const auto& [days, daysWithoutARun] : {std::pair(0, 0), {0, 4000}, {0, 4000}, {75, 0}, {2, 0}}) {
+  // The clock jumps ahead by years, which counts for a month each time.
+  for (const auto& [days, daysWithoutARun] : {std::pair(0, 0), {0, 4000}, {0, 4000}, {27, 0}, {2, 0}}) {
     EXPECT_TRUE(knows(away));
     index_
         ->inDatabase([&](Connection& db) {
