@@ -16,6 +16,7 @@
 #include "backupset/index/NewIdentifiers.h"
 #include "backupset/index/WaitingRows.h"
 #include "core/sqlite/Database.h"
+#include "storage/Item.h"
 
 namespace kiv {
 
@@ -191,7 +192,7 @@ class BackupSetDB final {
   // what they need: nothing may be removed as unreferenced. Leaves out those for which only files are lost that were
   // given up.
   Result<std::set<std::string>> relativePathsOfBackupRecordsWithUnknownNeeds();
-  // The directories in which such trees should be, and file data that were absent when the index was built.
+  // The directories in which such trees should be.
   Result<std::set<std::string>> directoriesOfAbsentTrees();
   // Missing and damaged records, and the packs of such trees. After the second call, nobody waits for these files any
   // more, also when the index is built anew. What gets lost later is waited for.
@@ -249,8 +250,8 @@ class BackupSetDB final {
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
   // The packs of file data that were found to be gone, with the standalone blobs that are; or all other packs.
   Result<std::vector<std::string>> relativePathsOfBlobPacks(bool areLost);
-  // Records that need the pack may be whole again. Its objects stay invalid.
-  Result<> lostPackFileIsBack(const std::string& relativePath);
+  // Records that need the pack may be whole again. Objects that are invalid stay so.
+  Result<> lostPackFileIsBack(const std::string& relativePath, const Item& item);
 
  private:
   struct File;

@@ -127,12 +127,7 @@ Result<uint64_t> BackupSetDB::countOfUnreadableBackupRecords() {
 Result<std::set<std::string>> BackupSetDB::directoriesOfAbsentTrees() {
   std::set<std::string> directories;
   const auto paths = TRY(inDatabase([](Connection& db) {
-    return allRows(db.query(fmt::format("{} UNION SELECT path || '/?' FROM relative_dirs WHERE id IN ("
-                                        "SELECT relative_dir_id FROM pack_files WHERE is_deleted = 1 AND length = 0 "
-                                        "UNION SELECT relative_dir_id FROM unpacked_blobs "
-                                        "WHERE is_deleted = 1 AND length = 0)",
-                                        kAbsentTrees)),
-                   [](const Statement& row) { return row.text(0); });
+    return allRows(db.query(kAbsentTrees), [](const Statement& row) { return row.text(0); });
   }));
   for (const auto& path : paths) directories.insert(stringByDeletingLastPathComponent(path));
   return directories;

@@ -307,13 +307,16 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfBlobPacks(bool areL
   });
 }
 
-Result<> BackupSetDB::lostPackFileIsBack(const std::string& relativePath) {
+Result<> BackupSetDB::lostPackFileIsBack(const std::string& relativePath, const Item& item) {
   return inTransaction([&](Connection& db) -> Result<> {
     for (const std::string_view table : {"pack_files", "unpacked_blobs"})
-      TRY(db.execute(fmt::format("UPDATE {} SET is_deleted = 0 WHERE filename = ? "
+      TRY(db.execute(fmt::format("UPDATE {} SET is_deleted = 0, length = ?, "
+                                 "item_checksum = ifnull(?, item_checksum), version_ids = ifnull(?, version_ids) "
+                                 "WHERE filename = ? "
                                  "AND relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?)",
                                  table),
-                     lastPathComponent(relativePath), stringByDeletingLastPathComponent(relativePath)));
+                     item.fileSize, item.checksum, item.versionIds, lastPathComponent(relativePath),
+                     stringByDeletingLastPathComponent(relativePath)));
     return {};
   });
 }

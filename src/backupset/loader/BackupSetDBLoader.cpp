@@ -268,8 +268,7 @@ Result<bool> BackupSetDBLoader::absentObjectsMayBeBack(OpDelegate* opDelegate) {
     const auto known = TRY(backupSetDB_.inDatabase([&](Connection& db) { return lengthsOfFiles(db, directory); }));
     for (const auto& [name, item] : *items) {
       const std::string relativePath = directory + "/" + name;
-      // Other systems leave files of their own beside packs.
-      if (item.isDirectory || !(name.ends_with(".pack") || directory.contains("objects/"))) continue;
+      if (item.isDirectory || !name.ends_with(".pack")) continue;  // other systems leave files of their own
       if (const auto file = known.find(name); file != known.end() && file->second == item.fileSize) continue;
       LOG_WARN("{} may be what was absent; building the index anew", relativePath);
       return true;

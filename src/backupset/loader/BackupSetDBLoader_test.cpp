@@ -570,7 +570,7 @@ TEST_F(BackupSetDBLoaderTest, ARecordBeingStoredKeepsItsDataUntilItIsKnownWhethe
 }
 
 // The set was still being copied when the index was built.
-TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
+TEST_F(BackupSetDBLoaderTest, KnowsWhenWhatARecordNeedsHasCome) {
   backUp("1");
   {
     BackupSetWriter writer = this->writer();
@@ -578,6 +578,7 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
   }
   const auto written = content(*index_);
   const auto files = fs_->files;
+  int copies = 0;
   for (const std::string_view object : {"/treepacks/", "/blobpacks/", "/standardobjects/"})
     for (const bool isCutShort : {false, true}) {
       if (isCutShort && object != "/treepacks/") continue;  // only trees are read, so only there a cut is noticed
@@ -588,15 +589,14 @@ TEST_F(BackupSetDBLoaderTest, BuildsAnIndexAnewWhenWhatARecordNeedsHasCome) {
         found->second.resize(10);
       else
         fs_->files.erase(found);
-      const auto index = openIndex("copy");
-      ASSERT_TRUE(load(*index));
-      ASSERT_TRUE(load(*index, What::missingRecords));
+      index_ = openIndex(fmt::format("copy{}", ++copies));
+      ASSERT_TRUE(load(*index_));
+      ASSERT_TRUE(load(*index_, What::missingRecords));
       EXPECT_EQ(counts_[0], 0U) << "nothing to do";
-      EXPECT_FALSE(index->directoriesOfAbsentTrees()->empty());
       fs_->files = files;
-      ASSERT_TRUE(load(*index, What::missingRecords));
-      EXPECT_EQ(content(*index), written);
-      std::filesystem::remove_all(indexPath("copy"));
+      ASSERT_TRUE(load(*index_, What::missingRecords));
+      ASSERT_TRUE(writer().findLostPacks(nullptr));
+      EXPECT_EQ(content(*index_), written);
     }
 }
 

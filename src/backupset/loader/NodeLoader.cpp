@@ -37,13 +37,13 @@ Result<int64_t> unpackedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& c
   return insertValidUnpackedBlobLoc(context.db, blobLoc, storageClass, {}, {}, {});
 }
 
-// Enters a blob whose file is lost, so that all else in its record is known. The length 0 tells that no listing had it.
+// Enters a blob whose file is lost, so that all else in its record is known.
 Result<int64_t> enterLostBlob(const BlobLoc& blobLoc, DBLWorkItem::Context& context) {
   LOG_WARN("{} is not at the storage location", *blobLoc.relativePath);
   const std::string& storageClass = context.saver.backupRecord().storageClass;
   if (!blobLoc.isPacked) {
     const auto dbId = TRY(insertValidUnpackedBlobLoc(context.db, blobLoc, storageClass, {}, {}, {}));
-    TRY(context.db.execute("UPDATE unpacked_blobs SET valid = 0, is_deleted = 1, length = 0 WHERE id = ?", dbId));
+    TRY(context.db.execute("UPDATE unpacked_blobs SET is_deleted = 1, length = 0 WHERE id = ?", dbId));
     return dbId;
   }
   const auto packFileDbId = TRY(insertCommittedPackFileWithRelativePath(

@@ -171,7 +171,10 @@ Result<> BackupSetWriter::visitBlobPacks(bool areLost, OpDelegate* opDelegate, c
     const auto items = slfs_.itemsByNameIfPresent(directory, opDelegate);
     if (!items && !blameDirectory(directory, items.error(), slfs_, planUUID_, opDelegate))
       return checkWasMade(items.error(), opDelegate);  // nothing is known of these packs
-    for (const std::string& pack : packs) TRY(visit(pack, items && items->contains(lastPathComponent(pack))));
+    for (const std::string& pack : packs) {
+      const auto found = items ? items->find(lastPathComponent(pack)) : ItemsByName::const_iterator();
+      TRY(visit(pack, items && found != items->end() ? &found->second : nullptr));
+    }
     return {};
   });
 }
@@ -187,9 +190,9 @@ Result<> BackupSetWriter::packIsLost(const std::string& relativePath, OpDelegate
     return {};
   };
   if (!searchedForLostPacks_.exchange(true)) {
-    auto searched = visitBlobPacks(false, opDelegate, [&](const std::string& pack, bool isListed) -> Result<> {
+    auto searched = visitBlobPacks(false, opDelegate, [&](const std::string& pack, const Item* listed) -> Result<> {
       // A listing may be late, or cut short.
-      if (isListed || pack == relativePath || TRY(isStored(pack, opDelegate))) return {};
+      if (listed || pack == relativePath || TRY(isStored(pack, opDelegate))) return {};
       return enter(pack);
     });
     if (!searched) {
@@ -206,8 +209,8 @@ std::optional<std::string> BackupSetWriter::newlyLostPack() {
 }
 
 Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
-  return visitBlobPacks(true, opDelegate, [&](const std::string& pack, bool isListed) -> Result<> {
-    if (isListed) return index_.lostPackFileIsBack(pack);
+  return visitBlobPacks(true, opDelegate, [&](const std::string& pack, const Item* listed) -> Result<> {
+    if (listed) return index_.lostPackFileIsBack(pack, *listed);
     addLostPack(pack);
     return {};
   });

@@ -76,7 +76,7 @@ class BackupSetWriter final {
   void addLostPack(const std::string& relativePath);
   Result<> packIsLost(const std::string& relativePath, OpDelegate* opDelegate);
   // Calls `visit`, on several threads, for each pack of file data that is known as lost, or for each other one.
-  using VisitPack = std::function<Result<>(const std::string& relativePath, bool isListed)>;
+  using VisitPack = std::function<Result<>(const std::string& relativePath, const Item* listed)>;
   Result<> visitBlobPacks(bool areLost, OpDelegate* opDelegate, const VisitPack& visit);
   Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);
 

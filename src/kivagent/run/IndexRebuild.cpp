@@ -142,12 +142,13 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   TRY(loaded);
   BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir(run));
   writeOutcome(run, loader);
-  if (const auto lost = TRY(prepared.index->relativePathsOfBlobPacks(true)); !lost.empty())
+  const auto lost = TRY(prepared.index->relativePathsOfBlobPacks(true));
+  if (!lost.empty())
     run.log.writeLine(fmt::format("File data missing at the storage location: {}, with {} other file{}. Older backups "
                                   "may lack files.",
                                   lost.front(), lost.size() - 1, plural(lost.size() - 1)));
-  // Everything is read again, because a directory that is taken over unchanged would still lack its absent trees.
-  if (!TRY(prepared.index->directoriesOfAbsentTrees()).empty()) run.changes.addSubtreeRealPath("/");
+  // Everything is read again, because a directory that is taken over unchanged would still lack what is absent.
+  if (!lost.empty() || !TRY(prepared.index->directoriesOfAbsentTrees()).empty()) run.changes.addSubtreeRealPath("/");
   return writeMissingRecords(run, *prepared.index);
 }
 
