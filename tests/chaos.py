@@ -798,6 +798,8 @@ class Ordinary(Chaos):
         if self.calm_rounds > 1:
             for plan in plans:
                 ended = next(each for each in self.activities(plan) if each["uuid"] not in earlier)
+                if ended["createdTime"] < date - 1:  # one that was tried again has read files while they changed
+                    continue
                 self.assertEqual((ended["errorCount"], ended.get("aborted", False)), (0, False), ended)
                 self.assertIn(plan["planUUID"], [path.split("/")[1] for path in new])
 
