@@ -18,6 +18,19 @@ namespace {
 //
 // Rows of the six tables at the end say: this tree or record refers, under this name, to that tree or blob. blob_index
 // is the blob's place among those of the same name.
+//
+// These columns, some of them in kLaterColumns, decide what may be reused, thinned and removed:
+//
+//   backup_records.unreadable     0: loaded. 1: damaged, or only its path is known, so that nobody knows what it needs.
+//                                 2 (kRecordIsBeingStored): its file may be there already, or not.
+//   backup_records.missing_since  Null: its file is there. 0: this agent is about to delete it. Else its file has been
+//                                 missing since then. The date moves on by the time that doesn't count, as when the
+//                                 clock was ahead; missing_seen is the date of the last look.
+//   valid                         0: new backups may not reuse the object. Older ones may still need it.
+//   is_deleted                    1: the file is gone from the storage location, or damaged. Records that need it are
+//                                 not whole.
+//   unknown                       1: no record explained the file when the index was built. Its record may still come,
+//                                 so only some clean-ups remove the file.
 constexpr std::string_view kTables[] = {
     "CREATE TABLE IF NOT EXISTS initialized (id INTEGER PRIMARY KEY AUTOINCREMENT, value INTEGER NOT NULL)",
 
