@@ -199,6 +199,7 @@ class BackupSetDB final {
   Result<std::vector<std::string>> relativePathsOfLostFiles();
   Result<> giveUpLostFiles();
   Result<bool> hasGivenUpFiles();
+  // Also of trees that lack file data themselves, or above such trees.
   Result<std::unordered_set<std::string>> identifiersOfTreesAboveAbsentOnes();
   Result<BackupRecordTotals> backupRecordTotals();
   // The size of all pack files and standalone blobs.

@@ -24,7 +24,8 @@ namespace kiv {
 // A directory that a restore makes has this mode until its own metadata are set. So the next restore can tell what an
 // interrupted one has left from what people have made: where only the owner may enter, the sticky bit has no effect.
 constexpr mode_t kUnfinished = S_ISVTX | 0700;
-// Names the tree that belongs into a selected directory, until all of it is there.
+// Names the tree that belongs into a selected directory, until all of it is there. Some file systems can't keep this:
+// there, a restore that is repeated makes another directory in the unfinished one.
 constexpr const char* kUnfinishedTree = "user.kiv.unfinishedTree";
 
 bool TreeRestoreItem::isUnfinished(int directory, const Node& node) {
