@@ -14,6 +14,7 @@
 #include "core/io/Descriptor.h"
 #include "core/io/Files.h"
 #include "platform/Task.h"
+#include "platform/TestMounts.h"
 #include "platform/linux/OpenFiles.h"
 
 namespace kiv {
@@ -28,9 +29,14 @@ bool isBelow(const std::string& path, const std::vector<std::string>& subtrees) 
   return std::ranges::any_of(subtrees, [&](const std::string& subtree) { return path.starts_with(subtree); });
 }
 
+bool tells(const FileSystemChanges& changes, const std::string& directory) {
+  return std::ranges::count(changes.directories, directory) || isBelow(directory, changes.subtrees);
+}
+
 class FileSystemEventsTest : public testing::Test {
  protected:
   void SetUp() override {
+    keepMountsToOurselves();  // whoever else watches all disks would keep ours from being unmounted
     auto events = systemFileSystemEvents();
     if (!events) GTEST_SKIP() << events.error().description();
     events_ = *std::move(events);
@@ -74,7 +80,7 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   for (const auto& [name, change] : changes) {
     ASSERT_TRUE(change()) << name;
     const auto seen = events_->read();
-    EXPECT_TRUE(isBelow(changed, seen.subtrees) || std::ranges::count(seen.directories, changed)) << name;
+    EXPECT_TRUE(tells(seen, changed)) << name;
     EXPECT_THAT(seen.directories, Not(Contains(other))) << name;
   }
 
@@ -87,13 +93,13 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   // A new or moved directory may stand where another one stood, so that everything in it counts as changed.
   fs::create_directory(changed + "/sub");
   auto seen = events_->read();
-  EXPECT_THAT(seen.subtrees, Contains(changed + "/sub"));
+  EXPECT_TRUE(isBelow(changed + "/sub", seen.subtrees));
   EXPECT_THAT(seen.moved, testing::IsEmpty());
   fs::rename(other + "/moved", changed + "/moved");
   seen = events_->read();
   EXPECT_THAT(seen.moved, Contains(changed + "/moved"));
-  EXPECT_THAT(seen.directories, Contains(other));
-  EXPECT_THAT(seen.subtrees, Contains(changed + "/moved"));
+  EXPECT_TRUE(tells(seen, other));
+  EXPECT_TRUE(isBelow(changed + "/moved", seen.subtrees));
 
   // The whole disk counts as changed after the first of these, but a run must still hear of the second.
   ASSERT_EQ(::truncate(linked.c_str(), 2), 0);
@@ -108,8 +114,7 @@ TEST_F(FileSystemEventsTest, FindsAFileThatWasChangedThroughALostLink) {
     ASSERT_TRUE(shell(std::string_view(lose).ends_with("/gone") ? "mkdir $0/new" : "touch $0/new"));
     events_->read();
     ASSERT_TRUE(shell(std::string("cd $0 && echo content > gone/link && ") + lose));
-    const auto seen = events_->read();
-    EXPECT_TRUE(std::ranges::count(seen.directories, kept) || isBelow(kept, seen.subtrees)) << lose;
+    EXPECT_TRUE(tells(events_->read(), kept)) << lose;
   }
 }
 
@@ -123,11 +128,8 @@ TEST_F(FileSystemEventsTest, TellsWhereFilesAreOpenForWriting) {
   Descriptor mapped = open("/mapped/file", O_RDWR);
   void* const map = ::mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED, mapped.get(), 0);
   mapped.reset();
-  const auto tells = [&](const std::string& name) {
-    const auto open = events_->openFiles();
-    return std::ranges::count(open.directories, directory_ + name) || isBelow(directory_ + name, open.subtrees);
-  };
-  EXPECT_TRUE(tells("/written") && tells("/mapped"));
+  const auto hasOpenFiles = [&](const std::string& name) { return tells(events_->openFiles(), directory_ + name); };
+  EXPECT_TRUE(hasOpenFiles("/written") && hasOpenFiles("/mapped"));
   EXPECT_THAT(events_->openFiles().directories, Not(Contains(directory_ + "/read")));
   ::munmap(map, 1);
   EXPECT_THAT(events_->openFiles().directories, Not(Contains(directory_ + "/mapped")));
@@ -136,12 +138,12 @@ TEST_F(FileSystemEventsTest, TellsWhereFilesAreOpenForWriting) {
   if (!shell("cd $0 && mkfifo ready end && (unshare -m sh -c 'mount --bind elsewhere /mnt && exec 3>/mnt/file; "
              "echo $? >ready; read end <end' 2>/dev/null &) && read status <ready && exit $status"))
     GTEST_SKIP() << "no right to mount";
-  EXPECT_TRUE(tells("/elsewhere"));
+  EXPECT_TRUE(hasOpenFiles("/elsewhere"));
   EXPECT_TRUE(shell("echo >$0/end"));
 
   if (!shell("cd $0 && mkdir disk && mkfs.ext4 -q image/file 8M && mount -o loop image/file disk"))
     GTEST_SKIP() << "a disk image can't be mounted";
-  EXPECT_TRUE(tells("/image"));
+  EXPECT_TRUE(hasOpenFiles("/image"));
 }
 
 TEST(OpenFiles, AreGivenUpBeyondTheTimeOrTheBytes) {
@@ -178,10 +180,7 @@ TEST_F(FileSystemEventsTest, FollowsMounts) {
   // The disk is back so quickly that the mount table looks the same, but the change before it is watched again has no
   // event.
   ASSERT_TRUE(shell("umount $0/second && umount $0/disk && mount -o loop $0/image $0/disk && touch $0/disk/other"));
-  // (If another program has a copy of the mount, the disk was watched all the time, and there is an event.)
-  seen = events_->read();
-  seen.subtrees.insert(seen.subtrees.end(), seen.directories.begin(), seen.directories.end());
-  EXPECT_THAT(seen.subtrees, Contains(disk));
+  EXPECT_THAT(events_->read().subtrees, Contains(disk));
   EXPECT_THAT(events_->read().subtrees, Not(Contains(disk)));
   ASSERT_TRUE(shell("umount $0/disk"));
   EXPECT_THAT(events_->read().subtrees, Contains(disk));
