@@ -49,7 +49,7 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
       const auto worked = withinMemory([&] { workers[i]->run(stop.get_token()); });
       if (worked) return;
       pass.run.errors.errorOccurred(worked.error());
-      pass.run.control.giveUp(worked.error().description(), true);
+      pass.run.control.giveUp(worked.error().description(), RunControl::Cause::lasting);
     });
     if (!thread.joinable()) break;
     threads.push_back(std::move(thread));

@@ -111,7 +111,7 @@ Activity BackupRunner::activity() const {
 void BackupRunner::work() {
   const uint64_t requestsBefore = run_.environment.services.countOfStorageRequests();
   run_.changes = run_.environment.fileChanges.saveCheckpointForId(run_.planDbId(), plan().planUUID);
-  if (run_.request.isRestart) run_.changes.addSubtreeRealPath("/");
+  if (run_.request.occasion == RunRequest::kRestart) run_.changes.addSubtreeRealPath("/");
   {
     const std::jthread reporter = threadIfAllowed([this](const std::stop_token& end) { report(end); });
     runPlan();
@@ -303,7 +303,7 @@ bool BackupRunner::storageLocationIsReachable() {
     const bool isOtherServer = error.isErrorWithDomain("SFTPServerErrorDomain", kFingerprintChanged);
     const bool isError = isRefused || isOtherServer;
     if (!isError && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
-    run_.control.giveUp(error.description(), isRefused);
+    run_.control.giveUp(error.description(), isRefused ? RunControl::Cause::lasting : RunControl::Cause::passing);
     if (isError)
       run_.errors.errorOccurred(error);
     else

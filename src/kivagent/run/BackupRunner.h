@@ -23,7 +23,8 @@ class BackupRunner final {
 
   bool start();                                     // false when the system allows no more threads
   void letClientsHearOfIt() { isHeardOf_ = true; }  // from now on, even if this run is a silent retry
-  void stop(const std::string& reason, bool isFinal = false) { run_.control.stop(reason, isFinal); }
+  void stop(const std::string& reason) { run_.control.stop(reason); }
+  void stopForGood(const std::string& reason) { run_.control.stopForGood(reason); }
   bool isStopping() const { return run_.control.stopRequested(); }
   void restart() { run_.control.restart(); }
   void setManualResumeDate(std::optional<Date> date);  // the user pauses backups until then
@@ -61,9 +62,10 @@ class BackupRunner final {
   std::atomic<std::chrono::steady_clock::time_point> nextSnapshotCheck_{};
 
   std::atomic<bool> waitsForOtherJob_ = false, preventsSleep_ = false;
-  std::atomic<bool> isHeardOf_ = !run_.request.isRetry;  // whether clients and reports tell of this run
-  mutable std::mutex mutex_;                             // guards the next five
-  std::optional<StorageLocation> storageLocation_;       // once it is open
+  std::atomic<bool> isHeardOf_ =
+      run_.request.occasion != RunRequest::kRetry;  // whether clients and reports tell of this run
+  mutable std::mutex mutex_;                        // guards the next five
+  std::optional<StorageLocation> storageLocation_;  // once it is open
   // Of the folders, once they are open and until they have been read.
   std::vector<std::weak_ptr<const std::string>> mountPoints_;
   std::optional<Date> manualResumeDate_, finishedDate_;

@@ -55,14 +55,23 @@ struct RunEnvironment {
 };
 
 struct RunRequest {
-  enum Mode { kBackup, kValidate, kRetentionOnly, kCleanupOnly };
+  enum Mode {
+    kBackup,
+    kValidate,       // a backup that also reads every file and looks whether all data are at the storage location
+    kRetentionOnly,  // thins old backups and enforces the budget
+    kCleanupOnly     // removes data that no backup needs
+  };
+  enum Occasion {
+    kFirstTry,
+    kRestart,  // the plan was changed during the last run: everything counts as changed
+    kRetry     // the last run was broken off; nobody hears of this one until the storage location is back
+  };
 
   BackupPlan plan;
   StorageLocation storageLocation;
   Activity activity;  // as the agent has stored it
   Mode mode = kBackup;
-  bool isRestart = false;       // everything counts as changed
-  bool isRetry = false;         // the last run's storage location was away; nobody hears of this run until it is back
+  Occasion occasion = kFirstTry;
   bool isReported = false;      // errors broke off an earlier try today, and one e-mail a day tells enough
   double cpuUsageFactor = 0.9;  // the agent's setting
   std::chrono::nanoseconds firstCheckpoint = std::chrono::seconds(60);
@@ -93,7 +102,7 @@ struct Run {
   bool isFirstSessionOfPlan = false;  // on this computer
   bool lastSessionWasBrokenOff = false;
   bool isAfterAYear = false;  // since the last session on this computer, or the clock is ahead
-  ChangedDirSet changes;  // since the plan's last run; complete before the workers start
+  ChangedDirSet changes;      // since the plan's last run; complete before the workers start
   NameCache names;
   DatalessFileEvictor evictor{environment.evicterProgram};
 };

@@ -5,23 +5,30 @@
 
 namespace kiv {
 
-void RunControl::stop(const std::string& reason, bool isFinal) {
+void RunControl::stop(const std::string& reason) {
   LOG_INFO("stop requested; reason={}", reason);
   {
     const std::lock_guard lock(mutex_);
     if (!isFinal_) stopReason_ = reason;
-    if (isFinal) isFinal_ = true;
   }
   stop_.request_stop();
 }
 
-void RunControl::giveUp(const std::string& reason, bool isLasting) {
+void RunControl::stopForGood(const std::string& reason) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!isFinal_.exchange(true)) stopReason_ = reason;
+  }
+  stop(reason);
+}
+
+void RunControl::giveUp(const std::string& reason, Cause cause) {
   LOG_INFO("can't go on; reason={}", reason);
   {
     const std::lock_guard lock(mutex_);
     if (!stopReason_) {
       stopReason_ = reason;
-      hasFailed_ = isLasting;
+      hasFailed_ = cause == Cause::lasting;
     }
   }
   stop_.request_stop();

@@ -23,13 +23,18 @@ class RunControl final : public OpDelegate {
   // One more check for opShouldContinue(), whose error stops the run. To be set before the run starts.
   void setCheck(std::function<Result<>()> check) { check_ = std::move(check); }
 
-  // A later reason replaces an earlier one, but not that of a final stop, which no restart undoes.
-  void stop(const std::string& reason, bool isFinal = false);
+  // The backup is still due. A later reason replaces an earlier one.
+  void stop(const std::string& reason);
+  // By the user. No restart undoes this, and the reason stays.
+  void stopForGood(const std::string& reason);
   void restart();  // the run stops, and is to be started again
-  // Stops the run because something keeps it from going on: a disk, the network or the storage location is away, or
-  // there is a lasting error, which a new try would meet, too. A run that is stopped already keeps its reason, by which
-  // the next agent knows, for instance, that only the end of the last one has stopped the run.
-  void giveUp(const std::string& reason, bool isLasting = false);
+
+  // What keeps a run from going on. A passing cause, such as a disk, a network or a storage location that is away, may
+  // be gone at the next try, so the backup is still due. A new try would meet a lasting one, too.
+  enum class Cause { passing, lasting };
+  // Stops the run. One that is stopped already keeps its reason, by which the next agent knows, for instance, that only
+  // the end of the last one has stopped the run.
+  void giveUp(const std::string& reason, Cause cause = Cause::passing);
   bool stopRequested() const { return stop_.stop_requested(); }
   std::stop_token stopToken() const { return stop_.get_token(); }
   std::optional<std::string> stopReason() const;

@@ -69,7 +69,9 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
   if (treatment.removedFromSubscription)
     run_.environment.delegate.kivServerComputerRemovedFromSubscription(run_.request.storageLocation);
   if (treatment.indexIsCorrupt) indexIsCorrupt_ = true;
-  if (treatment.stopReason) run_.control.giveUp(*treatment.stopReason, !treatment.maySucceedLater);
+  if (treatment.stopReason)
+    run_.control.giveUp(*treatment.stopReason,
+                        treatment.maySucceedLater ? RunControl::Cause::passing : RunControl::Cause::lasting);
 
   switch (treatment.kind) {
     case ErrorTreatment::drop:

@@ -27,7 +27,7 @@ bool mayValidateByItself(const Run& run) {
 void saveSessionStart(Run& run, Date date) {
   change(run, [&](PlanLasts& lasts) {
     run.isFirstSessionOfPlan = !lasts.lastSessionStartDate;
-    run.lastSessionWasBrokenOff = lasts.lastSessionStartDate > lasts.lastSessionEndDate;
+    run.lastSessionWasBrokenOff = lasts.lastSessionWasBrokenOff();
     if (!run.request.backsUp()) return;
     run.isAfterAYear = date - lasts.lastSessionStartDate.value_or(date) > std::chrono::years(1);
     lasts.lastSessionStartDate = date;

@@ -78,7 +78,7 @@ TEST_F(RunLasts, ABrokenOffValidationIsDueAgainAfterABackup) {
 
 TEST_F(RunLasts, EndTheSessionThatWasDue) {
   const auto noStop = [](kiv::Run&) {};
-  const auto byUser = [](kiv::Run& run) { run.control.stop("reason", true); };
+  const auto byUser = [](kiv::Run& run) { run.control.stopForGood("reason"); };
   const auto byError = [](int64_t code, std::string_view domain = "Test") {
     return [=](kiv::Run& run) { run.errors.errorOccurred(Error(domain, code, "text")); };
   };

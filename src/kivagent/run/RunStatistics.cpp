@@ -73,7 +73,7 @@ Result<> upload(Run& run, const PreparedRun& prepared, bool isPremium) {
     const auto uploaded = services.uploadKivPremiumStats(prepared.plan, totalStoredSize, readable, run.control);
     if (!uploaded && uploaded.error().code() == 401) {
       run.environment.delegate.kivServerComputerRemovedFromSubscription(run.request.storageLocation);
-      run.control.giveUp(uploaded.error().description(), true);
+      run.control.giveUp(uploaded.error().description(), RunControl::Cause::lasting);
       return uploaded;
     }
     logFailure(run, uploaded);

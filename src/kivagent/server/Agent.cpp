@@ -99,7 +99,8 @@ Agent::Running* Agent::find(const BackupPlan& plan) const {
   return found == runs_.end() ? nullptr : found->get();
 }
 
-Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, bool isRestart, bool isRetry) {
+Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, RunRequest::Occasion occasion) {
+  const bool isRetry = occasion == RunRequest::kRetry;
   if (!isRunning_) return fail(KivServer::errorDomain, -1, std::string(kIsEnding));
   auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));
   if (!location) {
@@ -137,8 +138,7 @@ Result<> Agent::runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode, boo
                  .storageLocation = *std::move(location),
                  .activity = activity,
                  .mode = mode,
-                 .isRestart = isRestart,
-                 .isRetry = isRetry,
+                 .occasion = occasion,
                  .isReported = isRetry && wasBrokenOffToday(plan),
                  .cpuUsageFactor = config ? config->cpuUsageFactor : KivAgentConfig().cpuUsageFactor},
       RunEnvironment{.storage = server_.storage,
@@ -200,14 +200,14 @@ void Agent::runFinished(Running& running, const Activity& last, bool restartRequ
   if (!isRunning_) return;
   if (next)
     if (const auto current = server_.plans.backupPlanWithDbId(plan.planDbId.value_or(0)); current && current->active)
-      (void)runBackupPlan(*current, *next, restartRequested);
+      (void)runBackupPlan(*current, *next, restartRequested ? RunRequest::kRestart : RunRequest::kFirstTry);
   checkBackupSchedules();  // also of this plan, if it could not be started
 }
 
 void Agent::stopBackup(const BackupPlan& plan, const std::string& reason) {
   if (Running* running = find(plan)) {
     running->next.reset();
-    running->runner->stop(reason, true);
+    running->runner->stopForGood(reason);
     // The reason is stored at once: if this agent ends before the run does, the next one must not start the run again.
     if (const Activity activity = running->runner->activity(); running->isListed && !activity.finishedDate)
       activityDidChange(activity);
@@ -277,7 +277,8 @@ void Agent::checkBackupSchedules() {
       auto date = nextStart(plan, lastEnd);
       if (!date) continue;
       if (*date <= time) {
-        (void)runBackupPlan(plan, RunRequest::kBackup, false, lastStart > lastEnd && isKnownToBeDue(plan));
+        const bool isRetry = lasts && lasts->lastSessionWasBrokenOff() && isKnownToBeDue(plan);
+        (void)runBackupPlan(plan, RunRequest::kBackup, isRetry ? RunRequest::kRetry : RunRequest::kFirstTry);
         scheduledStarts_[id] = time;
         date = time + kRetryInterval;
       }

@@ -35,8 +35,8 @@ class Agent final : public JobHost, private VolumeManagerListener {
 
   // Does nothing while the plan is running. If that run is being stopped, the new one follows it. A failure is also
   // logged and told to clients.
-  Result<> runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup, bool isRestart = false,
-                         bool isRetry = false);
+  Result<> runBackupPlan(const BackupPlan& plan, RunRequest::Mode mode = RunRequest::kBackup,
+                         RunRequest::Occasion occasion = RunRequest::kFirstTry);
   // Stops the plan's run for good, even if it was to start anew, and the thinning of the plan's records.
   void stopBackup(const BackupPlan& plan, const std::string& reason = "Stop was requested");
   void backupPlanWasModified(const BackupPlan& plan);

@@ -93,7 +93,7 @@ TEST_F(AgentTest, StartDuringAStopComesAfterIt) {
 TEST_F(AgentTest, StartDuringASilentRetryIsHeardOf) {
   const BackupPlan plan = addPlan();
   const auto held = holdSet(plan);
-  atOnce([&] { EXPECT_TRUE(agent().runBackupPlan(plan, RunRequest::kBackup, false, true)); });
+  atOnce([&] { EXPECT_TRUE(agent().runBackupPlan(plan, RunRequest::kBackup, RunRequest::kRetry)); });
   EXPECT_TRUE(activities().empty());
   atOnce([&] {
     EXPECT_TRUE(agent().runBackupPlan(plan));

@@ -35,6 +35,7 @@ struct PlanLasts {
   uint64_t lastDBRebuildPackDownloadBytes = 0;
   uint64_t dbRebuildCount = 0;
 
+  bool lastSessionWasBrokenOff() const { return lastSessionStartDate > lastSessionEndDate; }  // or it still runs
   // If a session's date is in the future, it was written while the clock was wrong: both dates are set to now. But when
   // only the start is, that session was broken off, and the end of the one before stays, so that the backup is still
   // due. Returns whether any date was in the future.
