@@ -10,20 +10,17 @@
 #include "core/base/ZoLog.h"
 #include "kivagent/run/BackupItemWorker.h"
 #include "kivagent/run/Calculation.h"
-#include "kivagent/run/Compaction.h"
 #include "kivagent/run/FolderRecords.h"
 #include "kivagent/run/RunLasts.h"
 #include "kivagent/run/RunStatistics.h"
-#include "kivagent/upkeep/BudgetEnforcer.h"
-#include "kivagent/upkeep/LostFiles.h"
-#include "kivagent/upkeep/ObjectLockExtender.h"
+#include "kivagent/run/RunUpkeep.h"
 #include "model/BackupPlanTransferRate.h"
 
 namespace kiv {
 namespace {
 
 constexpr std::chrono::nanoseconds kLongestWindow = std::chrono::minutes(15);
-constexpr uint64_t kLeastKBPSPerWorker = 100;
+constexpr uint64_t kLeastBytesPerSecondAndWorker = 100'000;
 constexpr int64_t kMostWorkers = 64;
 
 using Workers = std::vector<std::unique_ptr<BackupItemWorker>>;
@@ -36,9 +33,9 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
       change && *change > start)
     time = std::min<std::chrono::nanoseconds>(time, *change - start);
 
-  const HTTPThrottle throttle = BackupPlanTransferRate::currentThrottle(transferRate, start);
   size_t count = workers.size();
-  if (throttle.throttleType == 2) count = std::clamp<size_t>(throttle.throttleKBPS / kLeastKBPSPerWorker, 1, count);
+  if (const uint64_t limit = BackupPlanTransferRate::currentThrottle(transferRate, start).bytesPerSecond())
+    count = std::clamp<size_t>(limit / kLeastBytesPerSecondAndWorker, 1, count);
 
   std::stop_source stop;
   const std::stop_token runStop = pass.run.control.stopToken();
@@ -70,145 +67,8 @@ void writeTotals(Run& run) {
                                   descriptionForSize(progress.bytesUploaded), uploaded, plural(uploaded)));
 }
 
-Result<> extendObjectLocks(Run& run, PreparedRun& prepared) {
-  run.progress.phase = RunPhase::extendingLocks;
-  std::vector<ObjectLockExtender::Folder> folders;
-  for (const auto& folder : prepared.folders) {
-    folders.push_back({.uuid = folder->uuid()});
-    if (const auto& record = folder->latestCompleteBackupRecord)
-      folders.back().latestCompleteBackupRecord = record->relativePath();
-  }
-  std::atomic<uint64_t>& count = run.progress.locksExtended;
-  const auto failures = TRY(ObjectLockExtender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control)
-                                .extendObjectLocks(folders));
-  run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), plural(count)));
-  if (failures.anyIsMissing) run.errors.distrustIndex();
-  if (failures.count == 0) return {};
-  return fail(failures.first->errorWithModifiedDescription(
-      fmt::format("Unable to extend the locks on {} object{}. The first error: {}", failures.count,
-                  plural(failures.count), failures.first->description())));
-}
-
-// What it takes to delete backup records.
-BackupRecordThinner::Environment thinningEnvironment(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
-  const auto recordWasDeleted = [&](const std::string& folderUUID, Date created) {
-    run.environment.delegate.kivServerBackupRecordWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID,
-                                                             folderUUID, created);
-  };
-  return {.reader = *prepared.backupRecordReader,
-          .cleaner = cleaner,
-          .index = *prepared.index,
-          .recordsInUse = run.environment.recordsInUse,
-          .storageLocationDbId = run.storageLocationDbId(),
-          .writeLine = [&](const std::string& line) { run.log.writeLine(line); },
-          .recordWasDeleted = recordWasDeleted};
-}
-
-Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
-  run.log.writeLine("Retention: Thinning backup records according to backup plan settings.");
-  auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
-  run.progress.phase = RunPhase::applyingRetention;
-  return BackupRecordThinner(prepared.expandedPlan, std::move(folderUUIDs), thinningEnvironment(run, prepared, cleaner))
-      .thinBackupRecords(&run.control);
-}
-
-// If the clock is ahead, all records are out of every range. It may be set right until the next run.
-bool clockMayBeAhead(Run& run) {
-  if (run.isAfterAYear)
-    run.log.writeLine(
-        "Retention: Skipped this time, because the last run is more than a year old. Is the clock right?");
-  return run.isAfterAYear;
-}
-
-void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
-  if (prepared.plan.retainAll) return saveRetentionOutcome(run, "keepAll");
-  if (clockMayBeAhead(run)) return;
-  if (run.errors.obstacle()) {
-    run.log.writeLine("Errors occurred during backup; not applying retention rules");
-    return saveRetentionOutcome(run, "skippedBackupErrors");
-  }
-  const auto thinned = thinBackupRecords(run, prepared, cleaner);
-  if (thinned) return saveRetentionOutcome(run, "applied");
-  LOG_ERROR("error occurred thinning backup records: {}", thinned.error());
-  run.errors.errorOccurred(thinned.error());
-  saveRetentionOutcome(run, "failed", &thinned.error());
-}
-
-void removeEmptyBackupFolders(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner) {
-  const BackupSetPaths paths(prepared.plan.planUUID);
-  const auto folders = prepared.slfs->itemsByNameInDirectoryWithRelativePath(paths.backupFolders(), &run.control);
-  if (!folders) return run.errors.errorOccurred(folders.error());
-  for (const auto& [uuid, item] : *folders) {
-    if (!item.isDirectory || uuid == "@eaDir") continue;  // left there by other programs
-    const auto deleted = cleaner.deleteBackupFolderIfEmpty(uuid, &run.control);
-    if (!deleted.has_value())
-      run.errors.errorOccurred(deleted.error());
-    else if (*deleted)
-      run.environment.delegate.kivServerBackupFolderWasDeleted(run.storageLocationDbId(), prepared.plan.planUUID, uuid);
-  }
-}
-
-Result<> enforceBudget(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
-  const BackupPlan& plan = prepared.plan;
-  run.log.writeLine(plan.budgetGB ? fmt::format("Enforcing {} GB budget.", *plan.budgetGB)
-                                  : fmt::format("Enforcing ${} budget.", *plan.budgetDollars));
-  auto folderUUIDs = TRY(prepared.backupRecordReader->backupFolderUUIDs(&run.control));
-  return BudgetEnforcer(prepared.expandedPlan, std::move(folderUUIDs), run.request.storageLocation,
-                        thinningEnvironment(run, prepared, cleaner))
-      .enforceBudget(&run.control);
-}
-
-using UnknownObjects = BackupSetCleaner::UnknownObjects;
-
-void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner,
-                            UnknownObjects unknownObjects) {
-  run.log.writeLine("Removing unreferenced data");
-  const auto writeSize = [&](std::string_view text) {
-    if (const auto size = prepared.index->totalStoredBytes())
-      run.log.writeLine(fmt::format("{}{}", text, descriptionForSize(*size)));
-    else
-      run.errors.errorOccurred(size.error());
-  };
-  writeSize("Total stored size before cleanup: ");
-  const auto removed = cleaner.deleteUnreferencedData(
-      unknownObjects, [&](const std::string& line) { run.log.writeLine(line); }, &run.control,
-      prepared.plan.iterationsBetweenSleeps());
-  if (!removed.has_value()) return run.errors.errorOccurred(removed.error());
-  writeSize("Total stored size after cleanup:  ");
-}
-
-// A run fails when there is no space, and failed runs remove nothing: the storage location would stay full. This run
-// has stored nothing yet, so all that the plan doesn't keep can go now, even if the last runs had errors.
-void makeRoom(Run& run, PreparedRun& prepared) {
-  if (prepared.othersWrite) return;
-  const BackupPlan& plan = prepared.plan;
-  const auto free = [&] {
-    return prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(plan.planUUID).directory()).value_or(UINT64_MAX);
-  };
-  const uint64_t before = free();
-  if (before >= FreeSpace::kLeast) return;
-  run.log.writeLine(fmt::format("Making room: only {} are free at the storage location", descriptionForSize(before)));
-  BackupSetCleaner cleaner = prepared.cleaner();
-  const auto reportFailure = [&](const auto& done) {
-    if (!done.has_value()) run.errors.errorOccurred(done.error());
-  };
-  if (!plan.retainAll && !clockMayBeAhead(run)) reportFailure(thinBackupRecords(run, prepared, cleaner));
-  // Objects that no record explains may have belonged to what was given up.
-  const auto hasGivenUp = prepared.index->hasGivenUpFiles();
-  reportFailure(hasGivenUp);
-  removeUnreferencedData(run, prepared, cleaner, hasGivenUp == true ? UnknownObjects::go : UnknownObjects::stay);
-  if (plan.budgetGB || plan.budgetDollars) reportFailure(enforceBudget(run, prepared, cleaner));
-  if (free() < FreeSpace::kLeast) {
-    const auto advice = adviceOnLostFiles(*prepared.index, run.planDbId());
-    reportFailure(advice);
-    if (advice && !advice->empty()) run.errors.errorOccurred(Error(RunControl::errorDomain, -1, *advice));
-  }
-  run.progress.phase = RunPhase::backingUp;
-}
-
 // False when the run can't go on.
 bool backUpFolders(Run& run, PreparedRun& prepared) {
-  makeRoom(run, prepared);
   BackupPass pass(run, prepared);
   if (!pass.freeSpace.isEnough()) return false;
   std::jthread calculation = startCalculation(run, prepared);
@@ -236,60 +96,38 @@ bool backUpFolders(Run& run, PreparedRun& prepared) {
   return true;
 }
 
-// Says why nothing was removed: if nobody mends the error, the backup set grows until the storage location is full.
-void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
-  const auto lasts = run.environment.lasts.load(run.planDbId());
-  const auto since = lasts ? lasts->lastRetentionAppliedDate : std::nullopt;
-  std::string text =
-      fmt::format("No old backups have been thinned{}, because of {}{}", since ? " since " + localText(*since) : "",
-                  obstacle.localPath ? *obstacle.localPath + ": " : "", obstacle.description);
-  if (obstacle.localPath) text += ". If that can't be mended, it helps to exclude it in the backup plan.";
-  run.log.writeLine(text);
+// Packs may turn out to be gone while the folders are read.
+void noteLostPacks(Run& run, const PreparedRun& prepared, bool allIsRead) {
+  BackupSetWriter& writer = *prepared.writer;
+  if (const auto lost = writer.newlyLostPack())
+    run.errors.errorOccurred(
+        Error(RunControl::errorDomain, -1,
+              fmt::format("Backed up data are gone from the storage location, or can't be read there, such as {}. "
+                          "What is still on this computer is stored again, but older backups may lack files.",
+                          *lost)));
+  // A pack was found to be gone after these folders had been read, or a stop may have kept them from being read again.
+  // The next run looks for the files that need the pack.
+  for (const auto& folder : prepared.folders)
+    if (folder->countOfLostPacks < writer.countOfLostPacks() || (folder->countOfLostPacks > 0 && !allIsRead))
+      run.environment.fileChanges.addChangedDirWithRealPath(folder->realLocalPath());
 }
 
 }  // namespace
 
-void backUp(Run& run, PreparedRun& prepared) {
+bool backUp(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::backingUp;
-  if (run.request.backsUp()) {
-    const bool isDone = backUpFolders(run, prepared);
-    if (const auto lost = prepared.writer->newlyLostPack())
-      run.errors.errorOccurred(
-          Error(RunControl::errorDomain, -1,
-                fmt::format("Backed up data are gone from the storage location, or can't be read there, such as {}. "
-                            "What is still on this computer is stored again, but older backups may lack files.",
-                            *lost)));
-    // A pack was found to be gone after these folders had been read, or a stop may have kept them from being read
-    // again. The next run looks for the files that need the pack.
-    for (const auto& folder : prepared.folders)
-      if (folder->countOfLostPacks < prepared.writer->countOfLostPacks() || (folder->countOfLostPacks > 0 && !isDone))
-        run.environment.fileChanges.addChangedDirWithRealPath(folder->realLocalPath());
-    if (!isDone) return;
-    if (prepared.plan.objectLockDays)
-      if (const auto extended = extendObjectLocks(run, prepared); !extended) run.errors.errorOccurred(extended.error());
-    saveLastCompleteBackupStats(run, prepared);
-    if (run.validates()) saveValidation(run);
-    if (!run.validates()) writeTotals(run);
-    uploadStats(run, prepared);
-  }
-  BackupSetCleaner cleaner = prepared.cleaner();
-  if (run.request.mode != RunRequest::kCleanupOnly) applyRetention(run, prepared, cleaner);
-
-  run.progress.phase = RunPhase::cleaningUp;
-  if (!prepared.othersWrite) removeEmptyBackupFolders(run, prepared, cleaner);
-  const bool hasBudget = prepared.plan.budgetGB || prepared.plan.budgetDollars;
-  if (const auto obstacle = run.errors.obstacle()) {
-    run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
-    if (!prepared.plan.retainAll || hasBudget) explainGrowth(run, *obstacle);
-  } else if (hasBudget && run.request.mode != RunRequest::kCleanupOnly) {
-    const auto enforced = enforceBudget(run, prepared, cleaner);
-    if (!enforced) run.errors.errorOccurred(enforced.error());
-  } else {
-    removeUnreferencedData(run, prepared, cleaner,
-                           run.request.mode == RunRequest::kCleanupOnly ? UnknownObjects::go : UnknownObjects::stay);
-  }
-  compactBackupSetDB(run, prepared);
+  makeRoom(run, prepared);
+  const bool isDone = backUpFolders(run, prepared);
+  noteLostPacks(run, prepared, isDone);
+  if (!isDone) return false;
+  if (prepared.plan.objectLockDays) extendObjectLocks(run, prepared);
+  saveLastCompleteBackupStats(run, prepared);
+  if (run.validates())
+    saveValidation(run);
+  else
+    writeTotals(run);
   uploadStats(run, prepared);
+  return true;
 }
 
 }  // namespace kiv

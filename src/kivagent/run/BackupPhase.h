@@ -4,8 +4,8 @@
 
 namespace kiv {
 
-// The work of a run once it is prepared: backs up its folders, and then puts the backup set in order. On the run's
-// thread. Returns early when the run is stopped.
-void backUp(Run& run, PreparedRun& prepared);
+// Backs up the folders of a run, each with a record of its own at the end. On the run's thread. Returns false when the
+// run can't go on: it was stopped, or the storage location is full.
+bool backUp(Run& run, PreparedRun& prepared);
 
 }  // namespace kiv

@@ -16,6 +16,7 @@
 #include "kivagent/run/RunLasts.h"
 #include "kivagent/run/RunReport.h"
 #include "kivagent/run/RunStatistics.h"
+#include "kivagent/run/RunUpkeep.h"
 #include "kivagent/run/StorageLocationReachability.h"
 #include "kivagent/settings/AppInfo.h"
 #include "platform/Computer.h"
@@ -285,8 +286,8 @@ void BackupRunner::doRunPlan() {
   }
   if (run_.request.backsUp() && prepared_->folders.empty())
     run_.log.writeLine("No folders available to back up.");
-  else
-    backUp(run_, *prepared_);
+  else if (!run_.request.backsUp() || backUp(run_, *prepared_))
+    thinAndCleanUp(run_, *prepared_);
 }
 
 bool BackupRunner::storageLocationIsReachable() {

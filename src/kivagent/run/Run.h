@@ -27,11 +27,23 @@
 
 // How a run is put together:
 //
-//   BackupRunner   its thread, and what the agent sees of it
-//   Run            what all its parts share: control, progress, errors, log
-//   PreparedRun    what prepareRun() opens and reads: storage location, keys, index, writer, folders
-//   backUp()       the workers, which walk the folders, in windows with a checkpoint at the end of each
-//   finishFolder() the record of a folder that is done
+//   BackupRunner         its thread, and what the agent sees of it
+//   Run                  what all its parts share: control, progress, errors, log
+//   PreparedRun          what prepareRun() opens and reads: storage location, keys, index, writer, folders
+//   backUp()             the workers, which walk the folders, in windows with a checkpoint at the end of each
+//     TreeBackupItem       a directory: taken over from the last backup if nothing in it changed, else listed
+//     NodeBackupItem       a file: taken over if its times and size are the same, else read and stored
+//     finishFolder()       the record of a folder that is done
+//   thinAndCleanUp()     removes what the plan doesn't keep
+//
+// What happens when something goes away meanwhile:
+//
+//   the disk of a folder, or of the backup set   BackupRunner::volumeWillOrDidUnmount() breaks the run off
+//   a disk that is mounted inside a folder       its files stay as they were in the last backup (TreeBackupItem)
+//   the network, or the server                   after some tries, treatmentOfError() decides: a backup that is due is
+//                                                broken off, and any other one goes on without the file in hand
+//
+// The agent tries a backup that was broken off again each hour. It goes on from the last checkpoint.
 namespace kiv {
 
 // What the agent lends to every run.
