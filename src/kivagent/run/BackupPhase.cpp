@@ -19,7 +19,7 @@
 namespace kiv {
 namespace {
 
-constexpr std::chrono::nanoseconds kLongestWindow = std::chrono::minutes(15);
+constexpr std::chrono::nanoseconds kLongestWindow = std::chrono::minutes(15);  // from checkpoint to checkpoint
 constexpr uint64_t kLeastBytesPerSecondAndWorker = 100'000;
 constexpr int64_t kMostWorkers = 64;
 
@@ -51,6 +51,7 @@ bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanosecon
     if (!thread.joinable()) break;
     threads.push_back(std::move(thread));
   }
+  // The system allows no more threads now, so this is tried again soon.
   if (threads.empty()) time = std::min<std::chrono::nanoseconds>(time, std::chrono::seconds(5));
   const bool isFinished = pass.stack.waitUntilFinished(runStop, time);
   stop.request_stop();

@@ -16,25 +16,6 @@
 namespace kiv {
 namespace {
 
-Result<> tryToExtendObjectLocks(Run& run, PreparedRun& prepared) {
-  run.progress.phase = RunPhase::extendingLocks;
-  std::vector<ObjectLockExtender::Folder> folders;
-  for (const auto& folder : prepared.folders) {
-    folders.push_back({.uuid = folder->uuid()});
-    if (const auto& record = folder->latestCompleteBackupRecord)
-      folders.back().latestCompleteBackupRecord = record->relativePath();
-  }
-  std::atomic<uint64_t>& count = run.progress.locksExtended;
-  const auto failures = TRY(ObjectLockExtender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control)
-                                .extendObjectLocks(folders));
-  run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), plural(count)));
-  if (failures.anyIsMissing) run.errors.distrustIndex();
-  if (failures.count == 0) return {};
-  return fail(failures.first->errorWithModifiedDescription(
-      fmt::format("Unable to extend the locks on {} object{}. The first error: {}", failures.count,
-                  plural(failures.count), failures.first->description())));
-}
-
 // What it takes to delete backup records.
 BackupRecordThinner::Environment thinningEnvironment(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) {
   const auto recordWasDeleted = [&](const std::string& folderUUID, Date created) {
@@ -104,6 +85,8 @@ Result<> enforceBudget(Run& run, PreparedRun& prepared, BackupSetCleaner& cleane
       .enforceBudget(&run.control);
 }
 
+// Of objects that no record explained when the index was built. Their records may still come, so they stay until
+// somebody asks for a clean-up.
 using UnknownObjects = BackupSetCleaner::UnknownObjects;
 
 void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner,
@@ -139,7 +122,7 @@ void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
 // A run fails when there is no space, and failed runs remove nothing: the storage location would stay full. This run
 // has stored nothing yet, so all that the plan doesn't keep can go now, even if the last runs had errors.
 void makeRoom(Run& run, PreparedRun& prepared) {
-  if (prepared.othersWrite) return;
+  if (prepared.othersWrite) return;  // what they are storing has no record yet
   const BackupPlan& plan = prepared.plan;
   const auto free = [&] {
     return prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(plan.planUUID).directory()).value_or(UINT64_MAX);
@@ -165,9 +148,24 @@ void makeRoom(Run& run, PreparedRun& prepared) {
   run.progress.phase = RunPhase::backingUp;
 }
 
-void extendObjectLocks(Run& run, PreparedRun& prepared) {
-  if (const auto extended = tryToExtendObjectLocks(run, prepared); !extended)
-    run.errors.errorOccurred(extended.error());
+void extendObjectLocks(Run& run, const PreparedRun& prepared) {
+  run.progress.phase = RunPhase::extendingLocks;
+  std::vector<ObjectLockExtender::Folder> folders;
+  for (const auto& folder : prepared.folders) {
+    folders.push_back({.uuid = folder->uuid()});
+    if (const auto& record = folder->latestCompleteBackupRecord)
+      folders.back().latestCompleteBackupRecord = record->relativePath();
+  }
+  std::atomic<uint64_t>& count = run.progress.locksExtended;
+  ObjectLockExtender extender(*prepared.index, prepared.plan, *prepared.slfs, count, &run.control);
+  const auto failures = extender.extendObjectLocks(folders);
+  if (!failures) return run.errors.errorOccurred(failures.error());
+  run.log.writeLine(fmt::format("Extended locks on {} object{}", count.load(), plural(count)));
+  if (failures->anyIsMissing) run.errors.distrustIndex();
+  if (failures->count > 0)
+    run.errors.errorOccurred(failures->first->errorWithModifiedDescription(
+        fmt::format("Unable to extend the locks on {} object{}. The first error: {}", failures->count,
+                    plural(failures->count), failures->first->description())));
 }
 
 void thinAndCleanUp(Run& run, PreparedRun& prepared) {

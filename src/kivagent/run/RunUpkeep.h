@@ -10,7 +10,7 @@ namespace kiv {
 void makeRoom(Run& run, PreparedRun& prepared);
 
 // After the backup, if the plan has objectLockDays.
-void extendObjectLocks(Run& run, PreparedRun& prepared);
+void extendObjectLocks(Run& run, const PreparedRun& prepared);
 
 // At the end, or as the whole work of a run that doesn't back up: applies the retention rules and the budget, and
 // removes what nobody needs any more. After errors, it removes nothing.
