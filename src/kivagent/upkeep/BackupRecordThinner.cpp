@@ -49,11 +49,11 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
     if (!firstError) firstError = deleted.error();
   }
 
-  if (deletedRecords_) {
+  if (hasDataToRemove_) {
     const auto removed = environment_.cleaner.deleteUnreferencedData(
         BackupSetCleaner::UnknownObjects::stay, environment_.writeLine, opDelegate, plan_.iterationsBetweenSleeps());
     if (removed.has_value())
-      deletedRecords_ = false;
+      hasDataToRemove_ = false;
     else if (!firstError)
       firstError = removed.error();
   }
@@ -119,7 +119,7 @@ Result<std::optional<BackupRecordThinner::Excess>> BackupRecordThinner::findExce
   // Records with dates in the future wait for their time: the clock may be behind.
   const Date end =
       std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
-  std::erase_if(records, [&](const Record* record) { return record->mustStay() || record->created >= end; });
+  std::erase_if(records, [&](const Record* record) { return record->isArchivedOrLocked() || record->created >= end; });
   if (records.empty()) return std::nullopt;
   // More than a year without a backup may also mean that the clock is ahead. All older records would be out of every
   // range then, so this waits a day, in which the clock may be set right.
@@ -175,7 +175,7 @@ Result<> BackupRecordThinner::deleteRecords(const Excess& excess, OpDelegate* op
     LOG_INFO("deleting backup record {}", localText(record.created));
     if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) continue;
     ++deletedCount;
-    deletedRecords_ = true;
+    hasDataToRemove_ = true;
     if (environment_.recordWasDeleted) environment_.recordWasDeleted(excess.folder.backupFolderUUID, record.created);
   }
   writeLine(excess.folder, deletedCount == 0

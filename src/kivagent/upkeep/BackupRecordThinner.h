@@ -51,7 +51,7 @@ class BackupRecordThinner final {
     bool archived = false;
     std::optional<Date> lockedUntil;
 
-    bool mustStay() const { return archived || (lockedUntil && *lockedUntil > now()); }
+    bool isArchivedOrLocked() const { return archived || (lockedUntil && *lockedUntil > now()); }
   };
   // Returns nothing when the record is not at the storage location: deleted by another computer, or half deleted.
   static Result<std::optional<Record>> readRecord(const BackupRecordReader& reader, const std::string& relativePath,
@@ -73,7 +73,7 @@ class BackupRecordThinner final {
   const std::vector<std::string> folderUUIDs_;
   const Environment environment_;
   std::unordered_map<std::string, Record> records_;  // all that were read, by path
-  bool deletedRecords_ = false;                      // but not yet the data that only they needed
+  bool hasDataToRemove_ = false;                     // that only deleted records needed
 };
 
 }  // namespace kiv

@@ -102,7 +102,7 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
     const Date needed = TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate));
     for (auto record = records.begin(); record != records.end(); ++record)
       if (record != newest && record != newestComplete && record != newestGood && record->created < needed &&
-          !record->mustStay() && !isInUse(record->relativePath))
+          !record->isArchivedOrLocked() && !isInUse(record->relativePath))
         deletable.push_back({uuid, record->relativePath, record->created});
   }
   std::ranges::sort(deletable, {}, &Record::created);
