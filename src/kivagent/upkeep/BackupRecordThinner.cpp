@@ -14,8 +14,8 @@ using std::chrono::seconds;
 
 Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDelegate) {
   std::optional<Error> firstError;
-  std::vector<Excess> excesses;
-  std::set<std::string> recordsToDelete;
+  std::vector<RecordsToDelete> recordsToDelete;
+  std::set<std::string> pathsToDelete;
   for (const std::string& uuid : folderUUIDs_) {
     const auto folder = plan_.backupFolderPlansByUUID.find(uuid);
     if (folder == plan_.backupFolderPlansByUUID.end()) continue;
@@ -25,31 +25,31 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
       continue;
     }
     LOG_INFO("thinning backup records for folder {} ({})", uuid, path);
-    const auto excess = findExcess(folder->second, date, opDelegate);
-    if (excess.has_value()) {
-      if (!*excess) continue;
-      excesses.push_back(**excess);
-      for (const Record* record : (*excess)->records) recordsToDelete.insert(record->relativePath);
-      continue;
+    const auto found = findRecordsToDelete(folder->second, date, opDelegate);
+    if (!found) {
+      TRY(shouldContinue(opDelegate));
+      LOG_ERROR("error thinning backup records for folder {}: {}", uuid, found.error());
+      if (!firstError) firstError = found.error();
+    } else if (*found) {
+      recordsToDelete.push_back(**found);
+      for (const Record* record : (*found)->records) pathsToDelete.insert(record->relativePath);
     }
-    TRY(shouldContinue(opDelegate));
-    LOG_ERROR("error thinning backup records for folder {}: {}", uuid, excess.error());
-    if (!firstError) firstError = excess.error();
   }
 
-  if (!recordsToDelete.empty() && !TRY(environment_.cleaner.canRemoveData(recordsToDelete, opDelegate))) {
+  if (!pathsToDelete.empty() && !TRY(environment_.cleaner.canRemoveData(pathsToDelete, opDelegate))) {
     environment_.writeLine("Retention: No backup records are deleted, since that would free nothing now");
-    excesses.clear();
+    recordsToDelete.clear();
   }
-  for (const Excess& excess : excesses) {
-    const auto deleted = deleteRecords(excess, opDelegate);
+  for (const RecordsToDelete& toDelete : recordsToDelete) {
+    const auto deleted = deleteRecords(toDelete, opDelegate);
     if (deleted) continue;
     TRY(shouldContinue(opDelegate));
-    LOG_ERROR("error deleting backup records of folder {}: {}", excess.folder.backupFolderUUID, deleted.error());
+    LOG_ERROR("error deleting backup records of folder {}: {}", toDelete.folder.backupFolderUUID, deleted.error());
     if (!firstError) firstError = deleted.error();
   }
 
   if (hasDataToRemove_) {
+    // Files that no record explained when the index was built stay, since their records may still come.
     const auto removed = environment_.cleaner.deleteUnreferencedData(
         BackupSetCleaner::UnknownObjects::stay, environment_.writeLine, opDelegate, plan_.iterationsBetweenSleeps());
     if (removed.has_value())
@@ -64,7 +64,8 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
 Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readRecord(const BackupRecordReader& reader,
                                                                                    const std::string& relativePath,
                                                                                    OpDelegate* opDelegate) {
-  const auto read = reader.backupRecordWithRelativePath(relativePath, false, opDelegate);
+  const bool includeErrors = false;  // how many there are is known without the list
+  const auto read = reader.backupRecordWithRelativePath(relativePath, includeErrors, opDelegate);
   if (!read && read.error().isNotFound()) {
     LOG_WARN("backup record {} is not at the storage location", relativePath);
     return std::nullopt;
@@ -74,7 +75,7 @@ Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readReco
                 .created = record.creationDate.value_or(Date()),
                 .isComplete = record.isComplete,
                 .hasErrors = record.errorCount() > 0,
-                .archived = record.archived || !record.creationDate,
+                .archived = record.archived || !record.creationDate,  // no rule can judge it without a date
                 .lockedUntil = record.objectLockRetainUntilDate()};
 }
 
@@ -112,11 +113,12 @@ void BackupRecordThinner::writeLine(const BackupFolderPlan& folder, const std::s
   environment_.writeLine(fmt::format("Retention: {}: {}", name.value_or(folder.backupFolderUUID), text));
 }
 
-Result<std::optional<BackupRecordThinner::Excess>> BackupRecordThinner::findExcess(const BackupFolderPlan& folder,
-                                                                                   Date asOf, OpDelegate* opDelegate) {
+Result<std::optional<BackupRecordThinner::RecordsToDelete>> BackupRecordThinner::findRecordsToDelete(
+    const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate) {
   const std::string& uuid = folder.backupFolderUUID;
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
-  // Records with dates in the future wait for their time: the clock may be behind.
+  // Records with dates in the future wait for their time: the clock may be behind. Those that the next backup needs, to
+  // take deleted files from them, wait for that backup.
   const Date end =
       std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
   std::erase_if(records, [&](const Record* record) { return record->isArchivedOrLocked() || record->created >= end; });
@@ -130,42 +132,31 @@ Result<std::optional<BackupRecordThinner::Excess>> BackupRecordThinner::findExce
     writeLine(folder, "Skipped for a day, because the backup before is more than a year old. Is the clock right?");
     return std::nullopt;
   }
+
   const auto whole = TRY(environment_.index.relativePathsOfWholeBackupRecordsForBackupFolderUUID(uuid));
   const std::unordered_set<std::string> wholePaths(whole.begin(), whole.end());
-
+  // A record is incomplete if its backup had not seen all files yet. It is not whole if some of its data are lost, or
+  // if nobody knows what it needs. It has errors if some files could not be read.
+  std::vector<Retention::Record> candidates;
+  for (const Record* record : records)
+    candidates.push_back({.created = floor<seconds>(record->created),
+                          .isComplete = record->isComplete,
+                          .isWhole = wholePaths.contains(record->relativePath),
+                          .hasErrors = record->hasErrors});
   const auto date = floor<seconds>(asOf);
   const seconds utcOffset = Calendar::localTime(date).time_since_epoch() - date.time_since_epoch();
   const Retention retention{plan_.retainHours, plan_.retainDays, plan_.retainWeeks, plan_.retainMonths};
-  std::unordered_set<const Record*> kept;
-  const auto keepSomeOf = [&](auto isCandidate) {
-    std::vector<const Record*> candidates;
-    std::ranges::copy_if(records, std::back_inserter(candidates), isCandidate);
-    if (candidates.size() == records.size() && !kept.empty()) return;
-    std::vector<std::chrono::sys_seconds> dates;
-    for (const Record* record : candidates) dates.push_back(floor<seconds>(record->created));
-    const std::vector<bool> isKept = retention.keep(dates, date, utcOffset);
-    for (size_t i = 0; i < candidates.size(); ++i)
-      if (isKept[i]) kept.insert(candidates[i]);
-  };
-  // An incomplete record, or one that has lost data, is thinned like others, but no better record goes because of it.
-  const auto isWhole = [&](const Record* record) { return wholePaths.contains(record->relativePath); };
-  keepSomeOf([](const Record*) { return true; });
-  keepSomeOf(isWhole);
-  keepSomeOf([](const Record* record) { return record->isComplete; });
-  keepSomeOf([&](const Record* record) { return record->isComplete && isWhole(record); });
-  // The newest record without errors may have the last good copy of a file that could not be read since.
-  const auto newestGood = std::ranges::find_if(
-      records, [&](const Record* record) { return record->isComplete && !record->hasErrors && isWhole(record); });
-  if (newestGood != records.end()) kept.insert(*newestGood);
+  const std::vector<bool> isKept = retention.keepRecords(candidates, date, utcOffset);
 
-  const size_t count = records.size();
-  std::erase_if(records, [&](const Record* record) { return kept.contains(record); });
-  return Excess{folder, count, std::move(records)};
+  RecordsToDelete toDelete{.folder = folder, .countBefore = records.size()};
+  for (size_t i = 0; i < records.size(); ++i)
+    if (!isKept[i]) toDelete.records.push_back(records[i]);
+  return toDelete;
 }
 
-Result<> BackupRecordThinner::deleteRecords(const Excess& excess, OpDelegate* opDelegate) {
+Result<> BackupRecordThinner::deleteRecords(const RecordsToDelete& toDelete, OpDelegate* opDelegate) {
   size_t deletedCount = 0;
-  for (const Record* const each : excess.records) {
+  for (const Record* const each : toDelete.records) {
     const Record& record = *each;
     if (environment_.recordsInUse.contains({environment_.storageLocationDbId, plan_.planUUID, record.relativePath})) {
       LOG_INFO("not deleting backup record {}: a restore needs it", record.relativePath);
@@ -176,12 +167,12 @@ Result<> BackupRecordThinner::deleteRecords(const Excess& excess, OpDelegate* op
     if (!TRY(environment_.cleaner.deleteBackupRecordWithRelativePath(record.relativePath, opDelegate))) continue;
     ++deletedCount;
     hasDataToRemove_ = true;
-    if (environment_.recordWasDeleted) environment_.recordWasDeleted(excess.folder.backupFolderUUID, record.created);
+    if (environment_.recordWasDeleted) environment_.recordWasDeleted(toDelete.folder.backupFolderUUID, record.created);
   }
-  writeLine(excess.folder, deletedCount == 0
-                               ? "Did not modify backup record list."
-                               : fmt::format("Condensed backup record list from {} to {} backup record(s)",
-                                             excess.countOfRecords, excess.countOfRecords - deletedCount));
+  writeLine(toDelete.folder, deletedCount == 0
+                                 ? "Did not modify backup record list."
+                                 : fmt::format("Condensed backup record list from {} to {} backup record(s)",
+                                               toDelete.countBefore, toDelete.countBefore - deletedCount));
   return {};
 }
 

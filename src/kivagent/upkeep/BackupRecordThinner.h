@@ -59,13 +59,15 @@ class BackupRecordThinner final {
 
  private:
   // The records of a folder that the rules don't keep.
-  struct Excess {
+  struct RecordsToDelete {
     const BackupFolderPlan& folder;
-    size_t countOfRecords;  // with those that stay
+    size_t countBefore;  // with those that the rules keep
     std::vector<const Record*> records;
   };
-  Result<std::optional<Excess>> findExcess(const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate);
-  Result<> deleteRecords(const Excess& excess, OpDelegate* opDelegate);
+  // Returns nothing when the folder has no records to which the rules apply, or is to be left alone for now.
+  Result<std::optional<RecordsToDelete>> findRecordsToDelete(const BackupFolderPlan& folder, Date asOf,
+                                                             OpDelegate* opDelegate);
+  Result<> deleteRecords(const RecordsToDelete& toDelete, OpDelegate* opDelegate);
   void writeLine(const BackupFolderPlan& folder, const std::string& text) const;
   Result<std::vector<const Record*>> reverseChronoRecords(const std::string& backupFolderUUID, OpDelegate* opDelegate);
 

@@ -1,5 +1,6 @@
 #include "kivagent/upkeep/Retention.h"
 
+#include <algorithm>
 #include <string_view>
 
 #include "core/base/LocalFormats.h"
@@ -68,6 +69,35 @@ std::vector<bool> Retention::keep(std::span<const sys_seconds> newestFirst, sys_
     LOG_INFO("keeping {} {} backup record(s) between {} and {}", found, unit.adjective, localText(start),
              localText(end));
   }
+  return kept;
+}
+
+std::vector<bool> Retention::keepRecords(std::span<const Record> newestFirst, sys_seconds asOf,
+                                         seconds utcOffset) const {
+  std::vector<sys_seconds> dates;
+  for (const Record& record : newestFirst) dates.push_back(record.created);
+  std::vector<bool> kept = keep(dates, asOf, utcOffset);
+
+  const auto keepSomeOfTheBetter = [&](auto isBetter) {
+    std::vector<size_t> indexes;
+    std::vector<sys_seconds> betterDates;
+    for (size_t i = 0; i < dates.size(); ++i) {
+      if (!isBetter(newestFirst[i])) continue;
+      indexes.push_back(i);
+      betterDates.push_back(dates[i]);
+    }
+    if (indexes.size() == dates.size()) return;  // the same would be kept again
+    const std::vector<bool> isKept = keep(betterDates, asOf, utcOffset);
+    for (size_t i = 0; i < indexes.size(); ++i)
+      if (isKept[i]) kept[indexes[i]] = true;
+  };
+  keepSomeOfTheBetter([](const Record& record) { return record.isWhole; });
+  keepSomeOfTheBetter([](const Record& record) { return record.isComplete; });
+  keepSomeOfTheBetter([](const Record& record) { return record.isComplete && record.isWhole; });
+  // The newest record without errors may have the last good copy of a file that could not be read since.
+  const auto newestGood = std::ranges::find_if(
+      newestFirst, [](const Record& record) { return record.isComplete && record.isWhole && !record.hasErrors; });
+  if (newestGood != newestFirst.end()) kept[static_cast<size_t>(newestGood - newestFirst.begin())] = true;
   return kept;
 }
 

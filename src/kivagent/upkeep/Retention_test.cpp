@@ -118,6 +118,41 @@ TEST(Retention, KeepsTheNewestOfEachRange) {
   EXPECT_TRUE(Retention().keep({}, date("2024-05-15 12:30"), 0s).empty());
 }
 
+TEST(Retention, NoBetterRecordGoesBecauseOfAWorseOne) {
+  using Record = Retention::Record;
+  const Record good{}, incomplete{.isComplete = false}, notWhole{.isWhole = false}, withErrors{.hasErrors = true};
+  const Record neither{.isComplete = false, .isWhole = false};
+  struct Case {
+    const char* what;
+    Retention retention;
+    std::vector<Record> records;  // two a day
+    std::vector<bool> kept;
+  };
+  const std::vector<Case> cases = {
+      {"none is better", {}, {good, good, incomplete}, {true, false, false}},
+      {"all are as bad", {}, {incomplete, incomplete, incomplete}, {true, false, false}},
+      {"the newest complete one", {}, {incomplete, incomplete, good, good}, {true, false, true, false}},
+      {"the newest whole one", {}, {notWhole, notWhole, incomplete, incomplete}, {true, false, true, false}},
+      {"the newest of each kind",
+       {},
+       {neither, incomplete, notWhole, withErrors, good, good},
+       {true, true, true, true, true, false}},
+      {"errors are no reason to keep more than one",
+       {},
+       {withErrors, withErrors, notWhole, good},
+       {true, false, false, true}},
+      {"in each range",
+       {.days = 3},
+       {good, good, incomplete, good, good, incomplete, good},
+       {true, false, true, true, true, false, false}},
+  };
+  for (const Case& each : cases) {
+    std::vector<Record> records = each.records;
+    for (size_t i = 0; i < records.size(); ++i) records[i].created = date("2024-05-15 20:00") - hours(12 * i);
+    EXPECT_EQ(each.retention.keepRecords(records, date("2024-05-15 21:30"), 0s), each.kept) << each.what;
+  }
+}
+
 // The records are thinned after each run, and what one thinning leaves must do for all that come later.
 TEST(Retention, LeavesOneOfEachTimeWhateverTheSchedule) {
   ZoLog::shared().setZoLogLevel(1);  // formatting dates would take most of the time
