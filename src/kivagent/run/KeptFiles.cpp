@@ -49,23 +49,98 @@ Result<> enterBlobs(BackupItemWorker& worker, const Node& node) {
   return entered;
 }
 
-// A deleted directory that is put together for a new record.
-struct DeletedDirectory {
-  std::string name;
-  std::shared_ptr<const Node> newest;
-  std::map<std::string, NodeVersions> left;  // entries that are still to be looked at
-  std::vector<Tree::Child> kept;
-};
+// Puts a deleted item together for a new record. A directory that can't be kept as it is gets opened, its entries are
+// kept one by one, and when it is closed, a new tree is stored with them. Directories can be tens of thousands of
+// levels deep: no recursion.
+class DeletedItem final {
+ public:
+  DeletedItem(BackupItemWorker& worker, BackupRunnerFolder& folder, const std::string& directory)
+      : worker_(worker), folder_(folder), path_(slashed(directory)) {}
 
-Result<std::shared_ptr<const Node>> store(BackupItemWorker& worker, const BackupRunnerFolder& folder,
-                                          DeletedDirectory directory) {
-  const Tree tree(std::move(directory.kept));
-  Node node = *directory.newest;
-  node.treeBlobLoc = TRY(worker.putTree(tree, folder));
-  node.itemSize = tree.itemSize();
-  node.containedFilesCount = tree.containedFilesCount();
-  return std::make_shared<const Node>(std::move(node));
-}
+  std::shared_ptr<const Node> assemble(const std::string& name, NodeVersions versions) {
+    directories_.emplace_back().left.emplace(name, std::move(versions));
+    while (!worker_.runState().control.stopRequested()) {
+      Directory& innermost = directories_.back();
+      if (!innermost.left.empty()) {
+        const auto entry = innermost.left.extract(innermost.left.begin());
+        keepOrOpen(entry.key(), entry.mapped());
+      } else if (directories_.size() > 1) {
+        closeInnermost();
+      } else {
+        return innermost.kept.empty() ? nullptr : innermost.kept.front().node;
+      }
+    }
+    return nullptr;
+  }
+
+ private:
+  struct Directory {  // that is open
+    std::string name;
+    std::shared_ptr<const Node> newest;
+    std::map<std::string, NodeVersions> left;  // entries that are still to be looked at
+    std::vector<Tree::Child> kept;
+  };
+
+  void keepOrOpen(const std::string& name, const NodeVersions& versions) {
+    const auto& newest = versions.front();
+    if (!newest->isTree()) return keep(name, newest);
+    // The directory can be kept as it is if no record has another version of it, and nothing in it is known to be lost.
+    const std::string& identifier = newest->treeBlobLoc->blobIdentifier;
+    const auto isSame = [&](const auto& older) { return older->treeBlobLoc->blobIdentifier == identifier; };
+    if (std::ranges::all_of(versions, isSame) && !folder_.treesAboveAbsentOnes.contains(identifier) &&
+        keepIfStored(name, newest))
+      return;
+    const auto trees = keptTrees(worker_, folder_, path_ + name, versions);
+    if (trees.empty()) return;
+    Directory& opened = directories_.emplace_back(Directory{.name = name, .newest = newest});
+    for (const auto& tree : trees)
+      for (const auto& [child, node] : tree->children()) addOlderVersion(opened.left[child], node);
+    path_ += name + "/";
+  }
+
+  void closeInnermost() {
+    Directory closed = std::move(directories_.back());
+    directories_.pop_back();
+    path_.resize(path_.size() - closed.name.size() - 1);
+    if (const auto node = store(*closed.newest, std::move(closed.kept)))
+      keep(closed.name, *node);
+    else
+      failedToKeep(worker_.runState(), folder_, path_ + closed.name, node.error());
+  }
+
+  Result<std::shared_ptr<const Node>> store(Node directory, std::vector<Tree::Child> children) {
+    const Tree tree(std::move(children));
+    directory.treeBlobLoc = TRY(worker_.putTree(tree, folder_));
+    directory.itemSize = tree.itemSize();
+    directory.containedFilesCount = tree.containedFilesCount();
+    return std::make_shared<const Node>(std::move(directory));
+  }
+
+  void keep(const std::string& name, const std::shared_ptr<const Node>& node) {
+    auto kept = keepIfStored(name, node);
+    if (!kept && enterBlobs(worker_, *node)) kept = keepIfStored(name, node);
+    if (kept || !failedToKeep(worker_.runState(), folder_, path_ + name, kept.error())) return;
+    Node bare = *node;  // perhaps only its attributes are missing
+    bare.aclBlobLoc = {};
+    bare.xattrsBlobLocs.clear();
+    (void)keepIfStored(name, std::make_shared<const Node>(std::move(bare)));
+  }
+
+  // Fails if the index lacks some of the node's data, or knows that they are lost.
+  Result<> keepIfStored(const std::string& name, const std::shared_ptr<const Node>& node) {
+    TRY(worker_.checkIndexed(name, node, folder_));
+    if (worker_.prepared().writer->hasLostData(*node))
+      return fail(RunControl::errorDomain, code::kNotFound, "some of its data are gone from the storage location");
+    directories_.back().kept.push_back({name, node});
+    return {};
+  }
+
+  BackupItemWorker& worker_;
+  BackupRunnerFolder& folder_;
+  // Each is in the one before. The first is the directory around the item, and has no other entry here.
+  std::vector<Directory> directories_;
+  std::string path_;  // of the last of them, with a slash at the end
+};
 
 }  // namespace
 
@@ -126,66 +201,7 @@ std::vector<std::shared_ptr<const Tree>> keptTrees(BackupItemWorker& worker, Bac
 
 std::shared_ptr<const Node> keptNode(BackupItemWorker& worker, BackupRunnerFolder& folder, const std::string& directory,
                                      const std::string& name, NodeVersions versions) {
-  Run& run = worker.runState();
-  // Directories can be tens of thousands of levels deep: no recursion. The first is the one around the item.
-  std::vector<DeletedDirectory> directories(1);
-  directories.back().left.emplace(name, std::move(versions));
-  std::string path = slashed(directory);  // of directories.back()
-  const auto keepIfKnown = [&](const std::string& child, const std::shared_ptr<const Node>& node) -> Result<> {
-    TRY(worker.checkIndexed(child, node, folder));
-    if (worker.prepared().writer->hasLostData(*node))
-      return fail(RunControl::errorDomain, code::kNotFound, "some of its data are gone from the storage location");
-    directories.back().kept.push_back({child, node});
-    return {};
-  };
-  const auto keep = [&](const std::string& child, const std::shared_ptr<const Node>& node) {
-    auto kept = keepIfKnown(child, node);
-    if (!kept && enterBlobs(worker, *node)) kept = keepIfKnown(child, node);
-    if (kept || !failedToKeep(run, folder, path + child, kept.error())) return;
-    Node bare = *node;  // perhaps only its attributes are missing
-    bare.aclBlobLoc = {};
-    bare.xattrsBlobLocs.clear();
-    (void)keepIfKnown(child, std::make_shared<const Node>(std::move(bare)));
-  };
-
-  while (!run.control.stopRequested()) {
-    if (directories.back().left.empty()) {
-      if (directories.size() == 1) {
-        const auto& kept = directories.back().kept;
-        return kept.empty() ? nullptr : kept.front().node;
-      }
-      const std::string child = directories.back().name;
-      const auto node = store(worker, folder, std::move(directories.back()));
-      directories.pop_back();
-      path.resize(path.size() - child.size() - 1);
-      if (node)
-        keep(child, *node);
-      else
-        failedToKeep(run, folder, path + child, node.error());
-      continue;
-    }
-    auto& left = directories.back().left;
-    const auto entry = left.extract(left.begin());
-    const std::string& child = entry.key();
-    const auto& newest = entry.mapped().front();
-    if (!newest->isTree()) {
-      keep(child, newest);
-      continue;
-    }
-    const std::string& identifier = newest->treeBlobLoc->blobIdentifier;
-    const auto isSame = [&](const auto& older) { return older->treeBlobLoc->blobIdentifier == identifier; };
-    if (std::ranges::all_of(entry.mapped(), isSame) && !folder.treesAboveAbsentOnes.contains(identifier) &&
-        keepIfKnown(child, newest))
-      continue;
-    const auto trees = keptTrees(worker, folder, path + child, entry.mapped());
-    if (trees.empty()) continue;
-    DeletedDirectory below{.name = child, .newest = newest};
-    for (const auto& tree : trees)
-      for (const auto& [grandchild, node] : tree->children()) addOlderVersion(below.left[grandchild], node);
-    directories.push_back(std::move(below));
-    path += child + "/";
-  }
-  return nullptr;
+  return DeletedItem(worker, folder, directory).assemble(name, std::move(versions));
 }
 
 }  // namespace kiv
