@@ -53,7 +53,7 @@ class TestBackupSet final : private PlanStore {
     BackupSetWriter writer(slfs, plan_, encryptor.get(), decryptor.get(), 2, *index, false);
 
     Node root = TRY(node(source, writer));
-    auto earlier = TRY(index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("FOLDER", true));
+    auto earlier = TRY(index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("FOLDER", WhichRecords::all));
     BackupRecord record{.isComplete = true,
                         .version = BackupRecord::kCurrentVersion,
                         .computerOSType = Node::kMacOS,

@@ -48,6 +48,10 @@ struct UnreferencedTrees {
   int64_t highestTreeDbId = 0;  // the bound for the next call
 };
 
+// Readable records are all but those that are missing, are being stored, or could not be read when the index was
+// rebuilt.
+enum class WhichRecords { all, readable };
+
 struct BackupRecordTotals {
   // The sums over the newest complete record of each folder.
   struct Contents {
@@ -171,22 +175,21 @@ class BackupSetDB final {
   Result<std::vector<std::string>> relativePathsOfBackupRecordsBeingStored();
   // Records that are not at the storage location, although this agent didn't delete them. Oldest first.
   Result<std::vector<std::string>> relativePathsOfMissingBackupRecords();
-  // Relative paths of a folder's records, newest first. Unreadable ones are those that are missing, or could not be
-  // read when the index was rebuilt.
+  // Relative paths of a folder's records, newest first.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
-      const std::string& backupFolderUUID, bool includeUnreadable);
+      const std::string& backupFolderUUID, WhichRecords which);
   // The readable records that are not known to lack a tree or data.
   Result<std::vector<std::string>> relativePathsOfWholeBackupRecordsForBackupFolderUUID(
       const std::string& backupFolderUUID);
   Result<std::vector<std::string>> relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(
-      const std::string& backupFolderUUID, bool includeUnreadable);
+      const std::string& backupFolderUUID, WhichRecords which);
   // The newest record, if there is one.
   Result<std::optional<std::string>> relativePathOfLatestBackupRecordForBackupFolderUUID(
-      const std::string& backupFolderUUID, bool includeUnreadable);
+      const std::string& backupFolderUUID, WhichRecords which);
   Result<std::optional<std::string>> relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(
-      const std::string& backupFolderUUID, bool includeUnreadable);
+      const std::string& backupFolderUUID, WhichRecords which);
   Result<std::optional<std::string>> relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID(
-      const std::string& backupFolderUUID, bool includeUnreadable);
+      const std::string& backupFolderUUID, WhichRecords which);
   Result<uint64_t> countOfUnreadableBackupRecords();
   // While some records can't be read, or refer to a tree that was absent or damaged when they were loaded, nobody knows
   // what they need: nothing may be removed as unreferenced. Leaves out those for which only files are lost that were

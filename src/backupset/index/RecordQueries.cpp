@@ -9,21 +9,21 @@ namespace kiv {
 namespace {
 
 Result<std::vector<std::string>> newestFirst(BackupSetDB& index, const std::string& backupFolderUUID,
-                                             bool includeUnreadable, std::string_view condition,
+                                             WhichRecords which, std::string_view condition,
                                              std::string_view limit = "") {
-  const auto sql =
-      fmt::format("SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
-                  "ORDER BY date_created >= ?, date_created DESC{}",
-                  condition, includeUnreadable ? "" : " AND unreadable = 0 AND missing_since IS NULL", limit);
+  const auto sql = fmt::format(
+      "SELECT DISTINCT relative_path FROM backup_records WHERE backup_folder_uuid = ?{}{} "
+      "ORDER BY date_created >= ?, date_created DESC{}",
+      condition, which == WhichRecords::readable ? " AND unreadable = 0 AND missing_since IS NULL" : "", limit);
   return index.inDatabase([&](Connection& db) {
     return allRows(db.query(sql, backupFolderUUID, BackupRecord::beginOfFuture()),
                    [](const Statement& row) { return row.text(0); });
   });
 }
 
-Result<std::optional<std::string>> newest(BackupSetDB& index, const std::string& backupFolderUUID,
-                                          bool includeUnreadable, std::string_view condition) {
-  auto paths = TRY(newestFirst(index, backupFolderUUID, includeUnreadable, condition, " LIMIT 1"));
+Result<std::optional<std::string>> newest(BackupSetDB& index, const std::string& backupFolderUUID, WhichRecords which,
+                                          std::string_view condition) {
+  auto paths = TRY(newestFirst(index, backupFolderUUID, which, condition, " LIMIT 1"));
   if (paths.empty()) return std::nullopt;
   return std::move(paths.front());
 }
@@ -91,33 +91,33 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfMissingBackupRecord
 }
 
 Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
-    const std::string& backupFolderUUID, bool includeUnreadable) {
-  return newestFirst(*this, backupFolderUUID, includeUnreadable, "");
+    const std::string& backupFolderUUID, WhichRecords which) {
+  return newestFirst(*this, backupFolderUUID, which, "");
 }
 
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfWholeBackupRecordsForBackupFolderUUID(
     const std::string& backupFolderUUID) {
-  return newestFirst(*this, backupFolderUUID, false, kIsWhole);
+  return newestFirst(*this, backupFolderUUID, WhichRecords::readable, kIsWhole);
 }
 
 Result<std::vector<std::string>> BackupSetDB::relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(
-    const std::string& backupFolderUUID, bool includeUnreadable) {
-  return newestFirst(*this, backupFolderUUID, includeUnreadable, kIncomplete);
+    const std::string& backupFolderUUID, WhichRecords which) {
+  return newestFirst(*this, backupFolderUUID, which, kIncomplete);
 }
 
 Result<std::optional<std::string>> BackupSetDB::relativePathOfLatestBackupRecordForBackupFolderUUID(
-    const std::string& backupFolderUUID, bool includeUnreadable) {
-  return newest(*this, backupFolderUUID, includeUnreadable, "");
+    const std::string& backupFolderUUID, WhichRecords which) {
+  return newest(*this, backupFolderUUID, which, "");
 }
 
 Result<std::optional<std::string>> BackupSetDB::relativePathOfLatestCompleteBackupRecordForBackupFolderUUID(
-    const std::string& backupFolderUUID, bool includeUnreadable) {
-  return newest(*this, backupFolderUUID, includeUnreadable, kComplete);
+    const std::string& backupFolderUUID, WhichRecords which) {
+  return newest(*this, backupFolderUUID, which, kComplete);
 }
 
 Result<std::optional<std::string>> BackupSetDB::relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID(
-    const std::string& backupFolderUUID, bool includeUnreadable) {
-  return newest(*this, backupFolderUUID, includeUnreadable, kIncomplete);
+    const std::string& backupFolderUUID, WhichRecords which) {
+  return newest(*this, backupFolderUUID, which, kIncomplete);
 }
 
 Result<uint64_t> BackupSetDB::countOfUnreadableBackupRecords() {

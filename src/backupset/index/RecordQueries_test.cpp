@@ -19,29 +19,35 @@ TEST_F(RecordQueriesTest, GivesAFoldersRecordsNewestFirst) {
   addRecords(
       "('f', 'complete1', 1, 1, 0, 1, 10), ('f', 'incomplete4', 4, 0, 0, 1, 10), ('f', 'unreadable5', 5, 0, 1, 0, 0), "
       "('f', 'complete3', 3, 1, 0, 1, 10), ('f', 'incomplete2', 2, 0, 0, 1, 10), ('g', 'other6', 6, 1, 0, 1, 10)");
-  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", false).value(),
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", WhichRecords::readable).value(),
               ElementsAre("incomplete4", "complete3", "incomplete2", "complete1"));
-  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", true).value(),
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", WhichRecords::all).value(),
               ElementsAre("unreadable5", "incomplete4", "complete3", "incomplete2", "complete1"));
-  EXPECT_THAT(db_->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("f", true).value(),
+  EXPECT_THAT(db_->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("f", WhichRecords::all).value(),
               ElementsAre("unreadable5", "incomplete4", "incomplete2"));
-  EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("f", false).value(), "incomplete4");
-  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", false).value(), "complete3");
-  EXPECT_EQ(db_->relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID("f", true).value(), "unreadable5");
+  EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("f", WhichRecords::readable).value(),
+            "incomplete4");
+  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", WhichRecords::readable).value(),
+            "complete3");
+  EXPECT_EQ(db_->relativePathOfLatestIncompleteBackupRecordForBackupFolderUUID("f", WhichRecords::all).value(),
+            "unreadable5");
   EXPECT_EQ(db_->countOfUnreadableBackupRecords().value(), 1);
 
-  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("none", true).value(), IsEmpty());
-  EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("none", true).value(), std::nullopt);
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("none", WhichRecords::all).value(),
+              IsEmpty());
+  EXPECT_EQ(db_->relativePathOfLatestBackupRecordForBackupFolderUUID("none", WhichRecords::all).value(), std::nullopt);
 }
 
 TEST_F(RecordQueriesTest, ARecordOfTheFutureIsTheNewestOnlyWhenThereIsNoOther) {
   addRecords("('f', 'past1', 1, 1, 0, 1, 10), ('f', 'past2', 2, 1, 0, 2, 20), "
              "('f', 'future1', unixepoch() + 3600, 1, 0, 3, 30), ('f', 'future2', unixepoch() + 99999, 1, 0, 4, 40), "
              "('g', 'future3', unixepoch() + 3600, 1, 0, 5, 50)");
-  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", false).value(),
+  EXPECT_THAT(db_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("f", WhichRecords::readable).value(),
               ElementsAre("past2", "past1", "future2", "future1"));
-  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", false).value(), "past2");
-  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("g", false).value(), "future3");
+  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("f", WhichRecords::readable).value(),
+            "past2");
+  EXPECT_EQ(db_->relativePathOfLatestCompleteBackupRecordForBackupFolderUUID("g", WhichRecords::readable).value(),
+            "future3");
   EXPECT_EQ(db_->backupRecordTotals()->contents->totalSize, 70);
 }
 

@@ -369,7 +369,7 @@ Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
   for (const auto& [uuid, paths] : folders) {
     // When all objects have just been listed, a record that could not be loaded before gets another chance.
     const auto knownPaths = TRY(backupSetDB_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
-        uuid, objects == Objects::areThoseOfTheIndex));
+        uuid, objects == Objects::areThoseOfTheIndex ? WhichRecords::all : WhichRecords::readable));
     const std::unordered_set<std::string> known(knownPaths.begin(), knownPaths.end());
     for (const auto& path : paths | std::views::reverse) {
       if (known.contains(path))

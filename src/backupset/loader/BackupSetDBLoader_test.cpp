@@ -357,7 +357,7 @@ TEST_F(BackupSetDBLoaderTest, ADamagedRecordFileCostsOnlyItself) {
   ASSERT_TRUE(load(*index));
   EXPECT_THAT(counts_, ElementsAre(3, 2, 1, 0));
   EXPECT_TRUE(index->isInitialized().value());
-  EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", true)->empty());
+  EXPECT_TRUE(index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID("A", WhichRecords::all)->empty());
   ASSERT_TRUE(load(*index, What::missingRecords));
   EXPECT_EQ(index->countOfUnreadableBackupRecords(), 1U);
   fs_->files[path] = whole;  // it was still being copied
@@ -446,7 +446,8 @@ TEST_F(BackupSetDBLoaderTest, KeepsWhatMissingRecordsNeed) {
 
       fs_->files = files;
       ASSERT_TRUE(load(*index_, What::missingRecords));
-      EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", false)->size(), 3U);
+      EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", WhichRecords::readable)->size(),
+                3U);
       clean();
       EXPECT_EQ(fs_->files, files);
     }
@@ -503,7 +504,7 @@ TEST_F(BackupSetDBLoaderTest, ForgetsRecordsThatItsAgentDeletedOrThatStayAway) {
   // The agent ended before the removal of the file, and then after it.
   ASSERT_EQ(index_->backupRecordWillBeDeleted(deleted), true);
   EXPECT_TRUE(knows(deleted));
-  EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", false)->size(), 4U);
+  EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", WhichRecords::readable)->size(), 4U);
   ASSERT_EQ(index_->backupRecordWillBeDeleted(deleted), true);
   fs_->files.erase(deleted);
   EXPECT_FALSE(knows(deleted));

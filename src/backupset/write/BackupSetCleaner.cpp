@@ -111,7 +111,7 @@ Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
   if (unfinished && !unfinished->empty()) return false;
   const auto folders = TRY(reader.backupFolderUUIDs(opDelegate));
   for (const auto& folder : folders) {
-    const auto known = TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, true));
+    const auto known = TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, WhichRecords::all));
     const std::unordered_set<std::string> knownPaths(known.begin(), known.end());
     const auto stored = TRY(reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, opDelegate));
     for (const auto& relativePath : stored) {
@@ -296,7 +296,8 @@ Result<> BackupSetCleaner::deleteUnreferencedUnpackedBlobs(UnknownObjects unknow
 // --- Folders ---
 
 Result<bool> BackupSetCleaner::deleteBackupFolderIfEmpty(const std::string& backupFolderUUID, OpDelegate* opDelegate) {
-  if (!TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true)).empty()) {
+  if (!TRY(index_.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, WhichRecords::all))
+           .empty()) {
     LOG_INFO("found backup records for {} in the database; not attempting to delete the folder", backupFolderUUID);
     return false;
   }

@@ -35,8 +35,8 @@ BackupRecord newRecord(const PreparedRun& prepared, const BackupRunnerFolder& fo
 
 Result<std::shared_ptr<const BackupRecord>> store(Run& run, PreparedRun& prepared, BackupRecord record) {
   // Retention keeps the newest record of each hour, and that has to be the new one, also after the clock was set back.
-  const auto path =
-      TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(record.backupFolderUUID, true));
+  const auto path = TRY(
+      prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(record.backupFolderUUID, WhichRecords::all));
   const Date latest = path ? BackupRecordReader::creationDate(*path).value_or(Date()) : Date();
   if (latest < BackupRecord::beginOfFuture())
     record.creationDate = std::max<Date>(*record.creationDate, latest + std::chrono::seconds(1));
@@ -79,7 +79,7 @@ Result<> remove(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folde
 
 Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const BackupRunnerFolder& folder) {
   const auto paths =
-      TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), true));
+      TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), WhichRecords::all));
   const BackupRecordReader& reader = *prepared.backupRecordReader;
   for (const std::string& path : paths) {
     auto record = reader.backupRecordWithRelativePath(path, false, &run.control);

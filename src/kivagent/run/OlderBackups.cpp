@@ -9,7 +9,8 @@ namespace kiv {
 static NodeVersions completeRoots(BackupItemWorker& worker, const std::string& folderUUID) {
   NodeVersions roots;
   const PreparedRun& prepared = worker.prepared();
-  const auto paths = prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folderUUID, false);
+  const auto paths =
+      prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folderUUID, WhichRecords::readable);
   for (const std::string& path : paths.value_or(std::vector<std::string>())) {
     const auto record =
         prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &worker.runState().control);

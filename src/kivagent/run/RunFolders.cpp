@@ -146,8 +146,8 @@ struct LatestRecords {
 Result<LatestRecords> readLatestRecords(Run& run, const PreparedRun& prepared, const std::string& folderUUID) {
   LatestRecords latest;
   const BackupRecordReader& reader = *prepared.backupRecordReader;
-  for (const std::string& path :
-       TRY(prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folderUUID, false))) {
+  for (const std::string& path : TRY(prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
+           folderUUID, WhichRecords::readable))) {
     auto read = reader.backupRecordWithRelativePath(path, false, &run.control);
     if (!read && !reader.isDamaged(path, &run.control)) return fail(read.error());
     if (!read) {

@@ -14,7 +14,8 @@ using Record = std::shared_ptr<const BackupRecord>;
 Result<Record> latestReadableRecord(Run& run, const PreparedRun& prepared, const std::string& folderUUID) {
   for (const auto& folder : prepared.folders)
     if (folder->uuid() == folderUUID && folder->latestBackupRecord) return folder->latestBackupRecord;
-  const auto path = TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(folderUUID, false));
+  const auto path =
+      TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(folderUUID, WhichRecords::readable));
   if (!path) return nullptr;
   auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*path, false, &run.control);
   if (!record && record.error().isNotFound()) return nullptr;

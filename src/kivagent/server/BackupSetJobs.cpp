@@ -66,7 +66,8 @@ Result<Activity> startJob(KivServer& server, ActivityLogger::Job kind, Activity 
 
 // Returns whether the record was the newest of its folder. It may be gone from the index already.
 static Result<bool> deleteFromIndex(BackupSetDB& index, const std::string& backupFolderUUID, const std::string& path) {
-  const auto latest = TRY(index.relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, true));
+  const auto latest =
+      TRY(index.relativePathOfLatestBackupRecordForBackupFolderUUID(backupFolderUUID, WhichRecords::all));
   const auto deleted = index.deleteBackupRecordWithRelativePath(path);
   if (!deleted && !deleted.error().isNotFound()) return fail(deleted.error());
   return latest == path;

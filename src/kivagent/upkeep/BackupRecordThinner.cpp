@@ -83,8 +83,8 @@ Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readReco
 Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::reverseChronoRecords(
     const std::string& backupFolderUUID, OpDelegate* opDelegate) {
   std::vector<const Record*> records;
-  const auto paths =
-      TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(backupFolderUUID, true));
+  const auto paths = TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
+      backupFolderUUID, WhichRecords::all));
   // A missing record could still be read from the copy on this computer, and be kept in place of others that are there.
   const auto missing = TRY(environment_.index.relativePathsOfMissingBackupRecords());
   const std::unordered_set<std::string> missingPaths(missing.begin(), missing.end());

@@ -89,7 +89,9 @@ Result<std::vector<BudgetEnforcer::Record>> BudgetEnforcer::deletableRecords(OpD
       continue;
     }
     std::vector<BackupRecordThinner::Record> records;
-    const auto paths = TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, false));
+    // Thinning also deletes records that the index could not load. Here they stay: nobody knows what that would free.
+    const auto paths =
+        TRY(environment_.index.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(uuid, WhichRecords::readable));
     for (const std::string& path : paths) {
       TRY(shouldContinue(opDelegate));
       if (auto record = TRY(BackupRecordThinner::readRecord(environment_.reader, path, opDelegate)))
