@@ -52,6 +52,11 @@ struct UnreferencedTrees {
 // rebuilt.
 enum class WhichRecords { all, readable };
 
+enum class BlobPacks {
+  stored,  // as far as the index knows
+  lost,    // found to be gone from the storage location
+};
+
 struct BackupRecordTotals {
   // The sums over the newest complete record of each folder.
   struct Contents {
@@ -252,8 +257,8 @@ class BackupSetDB final {
   Result<> setUncommittedInvalid();
   // Makes invalid all that lies in a pack that is damaged or gone from storage. Records that need it aren't whole.
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
-  // The packs of file data that were found to be gone, with the standalone blobs that are; or all other packs.
-  Result<std::vector<std::string>> relativePathsOfBlobPacks(bool areLost);
+  // The packs of file data; with the lost ones, also the standalone blobs that were found to be gone.
+  Result<std::vector<std::string>> relativePathsOfBlobPacks(BlobPacks which);
   // Records that need the pack may be whole again. Objects that are invalid stay so.
   Result<> lostPackFileIsBack(const std::string& relativePath, const Item& item);
 

@@ -296,14 +296,14 @@ Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& r
   });
 }
 
-Result<std::vector<std::string>> BackupSetDB::relativePathsOfBlobPacks(bool areLost) {
+Result<std::vector<std::string>> BackupSetDB::relativePathsOfBlobPacks(BlobPacks which) {
   return inDatabase([&](Connection& db) {
     return paths(db.query("SELECT rd.path, pf.filename FROM pack_files pf, relative_dirs rd WHERE pf.is_deleted = ?1 "
                           "AND pf.committed = 1 AND pf.storage_class != 'GLACIER_VAULT' AND rd.id = pf.relative_dir_id "
                           "AND EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
                           "UNION ALL SELECT rd.path, ub.filename FROM unpacked_blobs ub, relative_dirs rd "
                           "WHERE ?1 AND ub.is_deleted = 1 AND rd.id = ub.relative_dir_id",
-                          areLost));
+                          which == BlobPacks::lost));
   });
 }
 

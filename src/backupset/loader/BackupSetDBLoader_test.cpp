@@ -219,7 +219,7 @@ TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsAllElse) {
   ASSERT_TRUE(load(*index_));
   // The second backup refers to "old" in that pack.
   EXPECT_THAT(counts_, ElementsAre(2, 2, 0, 0));
-  EXPECT_EQ(index_->relativePathsOfBlobPacks(true)->size(), 1U);
+  EXPECT_EQ(index_->relativePathsOfBlobPacks(BlobPacks::lost)->size(), 1U);
   EXPECT_TRUE(index_->relativePathsOfWholeBackupRecordsForBackupFolderUUID("A")->empty());
   clean();
   EXPECT_EQ(fs_->files, files);

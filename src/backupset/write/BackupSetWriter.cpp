@@ -162,9 +162,9 @@ static Result<> checkWasMade(const Error& error, OpDelegate* opDelegate) {
 }
 
 // Lists each directory once, since a request for each pack would take hours in a large set.
-Result<> BackupSetWriter::visitBlobPacks(bool areLost, OpDelegate* opDelegate, const VisitPack& visit) {
+Result<> BackupSetWriter::visitBlobPacks(BlobPacks which, OpDelegate* opDelegate, const VisitPack& visit) {
   std::map<std::string, std::vector<std::string>> packsByDirectory;
-  for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(areLost)))
+  for (std::string& pack : TRY(index_.relativePathsOfBlobPacks(which)))
     packsByDirectory[stringByDeletingLastPathComponent(pack)].push_back(std::move(pack));
   return inParallel(packsByDirectory, [&](const auto& entry) -> Result<> {
     const auto& [directory, packs] = entry;
@@ -190,11 +190,12 @@ Result<> BackupSetWriter::packIsLost(const std::string& relativePath, OpDelegate
     return {};
   };
   if (!searchedForLostPacks_.exchange(true)) {
-    auto searched = visitBlobPacks(false, opDelegate, [&](const std::string& pack, const Item* listed) -> Result<> {
-      // A listing may be late, or cut short.
-      if (listed || pack == relativePath || TRY(isStored(pack, opDelegate))) return {};
-      return enter(pack);
-    });
+    auto searched =
+        visitBlobPacks(BlobPacks::stored, opDelegate, [&](const std::string& pack, const Item* listed) -> Result<> {
+          // A listing may be late, or cut short.
+          if (listed || pack == relativePath || TRY(isStored(pack, opDelegate))) return {};
+          return enter(pack);
+        });
     if (!searched) {
       searchedForLostPacks_ = false;
       return searched;
@@ -209,7 +210,7 @@ std::optional<std::string> BackupSetWriter::newlyLostPack() {
 }
 
 Result<> BackupSetWriter::findLostPacks(OpDelegate* opDelegate) {
-  return visitBlobPacks(true, opDelegate, [&](const std::string& pack, const Item* listed) -> Result<> {
+  return visitBlobPacks(BlobPacks::lost, opDelegate, [&](const std::string& pack, const Item* listed) -> Result<> {
     if (listed) return index_.lostPackFileIsBack(pack, *listed);
     addLostPack(pack);
     return {};

@@ -75,9 +75,9 @@ class BackupSetWriter final {
   bool hasVersionOneKeys() const { return encryptor_ && encryptor_->keySet().encryptionVersion() == 1; }
   void addLostPack(const std::string& relativePath);
   Result<> packIsLost(const std::string& relativePath, OpDelegate* opDelegate);
-  // Calls `visit`, on several threads, for each pack of file data that is known as lost, or for each other one.
+  // Calls `visit`, on several threads, for each of these packs of file data.
   using VisitPack = std::function<Result<>(const std::string& relativePath, const Item* listed)>;
-  Result<> visitBlobPacks(bool areLost, OpDelegate* opDelegate, const VisitPack& visit);
+  Result<> visitBlobPacks(BlobPacks which, OpDelegate* opDelegate, const VisitPack& visit);
   Result<PackSetWriter*> packSetWriter(const std::string& backupFolderUUID);
 
   Result<std::optional<BlobLoc>> existingBlob(const std::string& blobIdentifier, ByteView blob,

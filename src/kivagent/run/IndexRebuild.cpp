@@ -142,7 +142,7 @@ Result<> loadIndex(Run& run, PreparedRun& prepared, bool fileExisted) {
   TRY(loaded);
   BackupSetDB::removeRecreatedAfterOpenErrorMarker(cacheDir(run));
   writeOutcome(run, loader);
-  const auto lost = TRY(prepared.index->relativePathsOfBlobPacks(true));
+  const auto lost = TRY(prepared.index->relativePathsOfBlobPacks(BlobPacks::lost));
   if (!lost.empty())
     run.log.writeLine(fmt::format("File data missing at the storage location: {}, with {} other file{}. Older backups "
                                   "may lack files.",
