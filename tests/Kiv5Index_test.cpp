@@ -46,9 +46,7 @@ class Kiv5Index : public Kiv5Set, private BackupSetDBSearchDelegate {
   std::vector<std::string> search(const std::string& name) {
     found_.clear();
     const BackupRecordReader records(slfs_, computer_, decryptor_.get());
-    const auto read = [&](const std::string& path) {
-      return records.backupRecordWithRelativePath(path, false, nullptr);
-    };
+    const auto read = [&](const std::string& path) { return records.backupRecordWithRelativePath(path, nullptr); };
     EXPECT_TRUE(searchFor(*index_, name, read, 7, *this));
     return found_;
   }

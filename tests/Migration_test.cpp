@@ -92,7 +92,7 @@ class Migration : public testing::Test {
     for (const std::string& folder : folders) {
       const auto paths = reader.reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folder, nullptr).value();
       for (const std::string& path : paths)
-        records.push_back(reader.backupRecordWithRelativePath(path, true, nullptr).value());
+        records.push_back(reader.backupRecordWithRelativePath(path, nullptr, BackupRecord::Errors::listed).value());
     }
     return records;
   }

@@ -149,7 +149,7 @@ class TestRuns final : public RunHost,
   bool hasClients() const override { return recordWasCreated != nullptr; }
   void push(std::string_view command, Json message) override {
     if (command == "kivServerBackupRecordWasCreated")
-      recordWasCreated(BackupRecord::fromJSON(message["json"], false).value());
+      recordWasCreated(BackupRecord::fromJSON(message["json"], BackupRecord::Errors::counted).value());
   }
   Result<> insertActivityErrors(const std::vector<ActivityError>& added, const std::string&) override {
     const std::lock_guard lock(mutex_);

@@ -54,19 +54,19 @@ std::optional<Date> BackupRecord::objectLockRetainUntilDate() const {
   return dateFromSeconds(secondsSince1970(*creationDate) + (*days + interval) * 86'400);
 }
 
-Result<BackupRecord> BackupRecord::fromJSON(const Json& json, bool includeErrors) {
+Result<BackupRecord> BackupRecord::fromJSON(const Json& json, Errors errors) {
   BackupRecord record;
   fields(record, ReadFromJSON{json});
   record.creationDate = json::date(json, "creationDate");
   if (auto plan = json::object(json, "backupPlanJSON")) record.backupPlanJSON = *plan;
   if (auto key = json::object(json, "kiv5TreeBlobKey")) record.kiv5TreeBlobKey = *key;
-  const Json* errors = json::array(json, "backupRecordErrors");
-  if (includeErrors) {
+  const Json* list = json::array(json, "backupRecordErrors");
+  if (errors == Errors::listed) {
     record.backupRecordErrors.emplace();
-    if (errors)
-      std::ranges::transform(*errors, std::back_inserter(*record.backupRecordErrors), BackupRecordError::fromJSON);
-  } else if (errors) {
-    record.unlistedErrorCount = errors->size();
+    if (list)
+      std::ranges::transform(*list, std::back_inserter(*record.backupRecordErrors), BackupRecordError::fromJSON);
+  } else if (list) {
+    record.unlistedErrorCount = list->size();
   }
   if (auto object = json::object(json, "node")) {
     Node node = TRY(Node::fromJSON(*object));
@@ -75,15 +75,15 @@ Result<BackupRecord> BackupRecord::fromJSON(const Json& json, bool includeErrors
   return record;
 }
 
-Json BackupRecord::toJSON(bool includeErrors) const {
+Json BackupRecord::toJSON(Errors errors) const {
   Json json = {{"relativePath", relativePath()}};
   fields(*this, WriteToJSON{json});
   json::setDate(json, "creationDate", creationDate);
   if (!backupPlanJSON.is_null()) json["backupPlanJSON"] = backupPlanJSON;
   if (!kiv5TreeBlobKey.is_null()) json["kiv5TreeBlobKey"] = kiv5TreeBlobKey;
-  if (includeErrors && backupRecordErrors) {
-    Json& errors = json["backupRecordErrors"] = Json::array();
-    for (const auto& error : *backupRecordErrors) errors.push_back(error.toJSON());
+  if (errors == Errors::listed && backupRecordErrors) {
+    Json& list = json["backupRecordErrors"] = Json::array();
+    for (const auto& error : *backupRecordErrors) list.push_back(error.toJSON());
   } else {
     json["errorCount"] = errorCount();
   }

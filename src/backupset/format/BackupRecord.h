@@ -52,9 +52,10 @@ struct BackupRecord {
   // behind now. Until its time comes, it never counts as the newest, and is last in lists that begin with the newest.
   static Date beginOfFuture() { return std::chrono::floor<std::chrono::hours>(now()) + std::chrono::hours(1); }
 
-  static Result<BackupRecord> fromJSON(const Json& json, bool includeErrors = true);
-  // Without the errors, "errorCount" takes the place of their list.
-  Json toJSON(bool includeErrors = true) const;
+  // The list of errors can be long, and most readers need only its length, which JSON then has as "errorCount".
+  enum class Errors { listed, counted };
+  static Result<BackupRecord> fromJSON(const Json& json, Errors errors = Errors::listed);
+  Json toJSON(Errors errors = Errors::listed) const;
 };
 
 }  // namespace kiv

@@ -50,12 +50,12 @@ TEST(BackupRecord, JSONFormKeepsEverything) {
 }
 
 TEST(BackupRecord, ReadWithoutErrorsKnowsTheirNumber) {
-  const auto record = BackupRecord::fromJSON(fullRecord().toJSON(), false);
+  const auto record = BackupRecord::fromJSON(fullRecord().toJSON(), BackupRecord::Errors::counted);
   EXPECT_FALSE(record->backupRecordErrors);
   EXPECT_EQ(record->errorCount(), 3u);
   EXPECT_EQ(record->maxErrorSeverity(), 0);
   EXPECT_EQ(record->toJSON()["errorCount"], 3);
-  EXPECT_EQ(fullRecord().toJSON(false)["errorCount"], 3);
+  EXPECT_EQ(fullRecord().toJSON(BackupRecord::Errors::counted)["errorCount"], 3);
 }
 
 TEST(BackupRecord, OnlyABadNodeFailsIt) {

@@ -320,7 +320,7 @@ Result<bool> BackupSetDBLoader::forgetMendedBackupRecords(OpDelegate* opDelegate
   }));
   bool anyIsMended = false;
   for (const std::string& path : damaged) {
-    const auto record = backupRecordReader_.backupRecordWithRelativePath(path, false, opDelegate);
+    const auto record = backupRecordReader_.backupRecordWithRelativePath(path, opDelegate);
     if (!record || !record->node) continue;  // records of version 5 lack other files
     TRY(backupSetDB_.inTransaction([&](Connection& db) { return deleteBackupRecord(db, path); }));
     anyIsMended = true;
@@ -388,7 +388,7 @@ Result<> BackupSetDBLoader::loadBackupRecords(Objects objects) {
 Result<bool> BackupSetDBLoader::loadBackupRecord(const std::string& relativePath, const std::string& backupFolderUUID,
                                                  Objects objects) {
   const auto start = DBLStats::start();
-  auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, false, opDelegate_);
+  auto record = backupRecordReader_.backupRecordWithRelativePath(relativePath, opDelegate_);
   stats_.recordBucket(DBLStats::kBackupRecordRead, start);
   if (!record && record.error().isNotFound()) return false;  // a client has deleted it since it was listed
   if (!record && record.error().code() == code::kWrongPassword) return fail(record.error());  // no record can be read

@@ -107,7 +107,7 @@ Result<Date> BackupRecordReader::beginOfNeededRecords(const std::string& backupF
                                                       OpDelegate* opDelegate) const {
   Date begin = Date::max();
   const Visit visit = [&](const std::string& relativePath, Date created) -> Result<bool> {
-    const auto record = backupRecordWithRelativePath(relativePath, true, opDelegate);
+    const auto record = backupRecordWithRelativePath(relativePath, opDelegate, BackupRecord::Errors::listed);
     TRY(shouldContinue(opDelegate));
     if (!record) return true;
     const bool needsOthers = record->needsEarlierRecords();
@@ -121,8 +121,8 @@ Result<Date> BackupRecordReader::beginOfNeededRecords(const std::string& backupF
 // --- Reading ---
 
 Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std::string& relativePath,
-                                                                      bool includeErrors,
-                                                                      OpDelegate* opDelegate) const {
+                                                                      OpDelegate* opDelegate,
+                                                                      BackupRecord::Errors errors) const {
   CachedFile file(slfs_, backupSetUUID_, relativePath);
   // Without keys, an encrypted record gives no value, and no error either, which would have the file downloaded again.
   auto record =
@@ -140,7 +140,7 @@ Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std:
         }
         const Bytes text = TRY(LZ4Compressor::lz4Inflate(bytes));
         const Json json = TRY(json::parse(text));
-        return BackupRecord::fromJSON(json, includeErrors);
+        return BackupRecord::fromJSON(json, errors);
       }));
   if (!record) return fail(errorDomain, code::kWrongPassword, "no encryption password given");
   return *std::move(record);
@@ -152,8 +152,7 @@ bool BackupRecordReader::isDamaged(const std::string& relativePath, OpDelegate* 
 }
 
 Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsForBackupFolderUUID(
-    const std::string& backupFolderUUID, bool includeErrors, std::optional<Date> startDate, size_t limit,
-    OpDelegate* opDelegate) const {
+    const std::string& backupFolderUUID, std::optional<Date> startDate, size_t limit, OpDelegate* opDelegate) const {
   Page page;
   std::optional<Error> damage;
   std::optional<Date> oldest;
@@ -167,7 +166,7 @@ Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsF
         return false;
       }
     }
-    auto record = backupRecordWithRelativePath(relativePath, includeErrors, opDelegate);
+    auto record = backupRecordWithRelativePath(relativePath, opDelegate);
     if (record) {
       page.backupRecords.push_back(*std::move(record));
       return true;
@@ -186,7 +185,7 @@ Result<BackupRecord> BackupRecordReader::latest(const std::string& backupFolderU
                                                 OpDelegate* opDelegate) const {
   std::optional<BackupRecord> found;
   TRY(visitRecordFiles(backupFolderUUID, opDelegate, [&](const std::string& relativePath, Date) -> Result<bool> {
-    BackupRecord record = TRY(backupRecordWithRelativePath(relativePath, false, opDelegate));
+    BackupRecord record = TRY(backupRecordWithRelativePath(relativePath, opDelegate));
     if (!onlyComplete || record.isComplete) found = std::move(record);
     return !found;
   }));

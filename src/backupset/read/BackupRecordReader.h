@@ -23,8 +23,8 @@ class BackupRecordReader final {
   BackupRecordReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor)
       : slfs_(slfs), backupSetUUID_(std::move(backupSetUUID)), decryptor_(decryptor) {}
 
-  Result<BackupRecord> backupRecordWithRelativePath(const std::string& relativePath, bool includeErrors,
-                                                    OpDelegate* opDelegate) const;
+  Result<BackupRecord> backupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate,
+                                                    BackupRecord::Errors errors = BackupRecord::Errors::counted) const;
   // After a failed read: whether the record itself is at fault. It is if the storage location has the file, or says
   // that it is missing.
   bool isDamaged(const std::string& relativePath, OpDelegate* opDelegate) const;
@@ -35,10 +35,10 @@ class BackupRecordReader final {
   };
   // Gives records from the start date backwards, or from the newest; all of them if the limit is 0. Damaged records are
   // left out, unless there are no others.
-  Result<Page> reverseChronoBackupRecordsForBackupFolderUUID(const std::string& backupFolderUUID, bool includeErrors,
+  Result<Page> reverseChronoBackupRecordsForBackupFolderUUID(const std::string& backupFolderUUID,
                                                              std::optional<Date> startDate, size_t limit,
                                                              OpDelegate* opDelegate) const;
-  // These two read the record without its errors, and fail with -2 when there is none.
+  // These two fail with -2 when there is none.
   Result<BackupRecord> latestBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,
                                                              OpDelegate* opDelegate) const;
   Result<BackupRecord> latestCompleteBackupRecordForBackupFolderUUID(const std::string& backupFolderUUID,

@@ -35,7 +35,7 @@ class BackupRecordReaderTest : public TestLocation {
     return numbers;
   }
   auto page(std::optional<Date> start, size_t limit) {
-    return reader_.reverseChronoBackupRecordsForBackupFolderUUID(folder_, true, start, limit, nullptr);
+    return reader_.reverseChronoBackupRecordsForBackupFolderUUID(folder_, start, limit, nullptr);
   }
 
   const std::string folder_ = "FOLDER";
@@ -132,7 +132,7 @@ TEST_F(BackupRecordReaderTest, ReadsEncryptedRecordsWithTheirKeysOnly) {
   put(record(2));
   const auto read = [&](const Decryptor* with, int64_t number) {
     return BackupRecordReader(slfs_, uuid_, with)
-        .backupRecordWithRelativePath(record(number).relativePath(), true, nullptr);
+        .backupRecordWithRelativePath(record(number).relativePath(), nullptr, BackupRecord::Errors::listed);
   };
   EXPECT_TRUE(read(decryptor.get(), 1));
   EXPECT_TRUE(read(nullptr, 2));

@@ -117,7 +117,7 @@ Result<bool> BackupSetCleaner::enterMissingRecords(OpDelegate* opDelegate) {
     for (const auto& relativePath : stored) {
       if (knownPaths.contains(relativePath)) continue;
       LOG_INFO("the index lacks backup record {}", relativePath);
-      const BackupRecord record = TRY(reader.backupRecordWithRelativePath(relativePath, false, opDelegate));
+      const BackupRecord record = TRY(reader.backupRecordWithRelativePath(relativePath, opDelegate));
       if (!record.node) return false;  // of an earlier format
       const auto inserted = index_.insertBackupRecord(record, {});
       if (!inserted && inserted.error().code() == code::kInternalError) return false;

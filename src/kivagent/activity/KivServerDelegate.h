@@ -61,7 +61,7 @@ class KivServerDelegate {
   void kivServerBackupRecordWasCreated(int64_t storageLocationDbId, const BackupRecord& record) {
     if (!hasClients()) return;  // the message can be long
     push("kivServerBackupRecordWasCreated",
-         {{"storageLocationDbId", storageLocationDbId}, {"json", record.toJSON(false)}});
+         {{"storageLocationDbId", storageLocationDbId}, {"json", record.toJSON(BackupRecord::Errors::counted)}});
   }
   void kivServerBackupRecordWasDeleted(int64_t storageLocationDbId, const std::string& backupSetUUID,
                                        const std::string& backupFolderUUID, Date creationDate) {

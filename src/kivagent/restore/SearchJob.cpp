@@ -74,9 +74,7 @@ Result<> SearchJob::searchBackupPlan(const BackupPlan& plan) {
     std::tie(std::ignore, decryptor) =
         TRY(cryptorsFor(openPlanKeySet(slfs, plan.planUUID, plan.planDbId, services_.secrets, this)));
   const BackupRecordReader reader(slfs, plan.planUUID, decryptor.get());
-  const auto readRecord = [&](const std::string& path) {
-    return reader.backupRecordWithRelativePath(path, false, this);
-  };
+  const auto readRecord = [&](const std::string& path) { return reader.backupRecordWithRelativePath(path, this); };
   const std::stop_callback interrupt(stopToken(), [&] { index->interrupt(); });
   TRY(opShouldContinue());
   return searchFor(*index, searchText_, readRecord, locationDbId, *this);

@@ -46,8 +46,8 @@ Result<std::shared_ptr<const BackupRecord>> convertKiv5BackupRecord(Run& run, Pr
                                                                     const BackupRecord& record) {
   const Phase phase(run, RunPhase::convertingRecord);
   if (!prepared.encryptor) return fail(Encryptor::errorDomain, -1, "nil KeySet parameter");
-  auto whole =
-      TRY(prepared.backupRecordReader->backupRecordWithRelativePath(record.relativePath(), true, &run.control));
+  auto whole = TRY(prepared.backupRecordReader->backupRecordWithRelativePath(record.relativePath(), &run.control,
+                                                                             BackupRecord::Errors::listed));
   BackupRecordConverter converter({.slfs = *prepared.slfs,
                                    .storageLocation = run.request.storageLocation,
                                    .keySet = prepared.encryptor->keySet(),

@@ -82,11 +82,11 @@ Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const Ba
       TRY(prepared.index->relativePathsOfIncompleteBackupRecordsForBackupFolderUUID(folder.uuid(), WhichRecords::all));
   const BackupRecordReader& reader = *prepared.backupRecordReader;
   for (const std::string& path : paths) {
-    auto record = reader.backupRecordWithRelativePath(path, false, &run.control);
+    auto record = reader.backupRecordWithRelativePath(path, &run.control);
     // A record that can't be read now may be of an earlier version, so it stays until a run can read it. A damaged one
     // is deleted, or it would be in the way of every run.
     if (!record && !reader.isDamaged(path, &run.control)) continue;
-    if (!record) record = reader.backupRecordWithRelativePath(path, false, &run.control);  // the error may have passed
+    if (!record) record = reader.backupRecordWithRelativePath(path, &run.control);  // the error may have passed
     if (record && isOfEarlierVersion(*record)) continue;
     if (record && isLocked(*record))
       LOG_INFO("not deleting in-progress backup record {}: it is locked", path);

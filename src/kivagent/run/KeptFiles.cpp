@@ -161,7 +161,7 @@ Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder
       paths.insert(paths.begin(), latest->relativePath());
 
   for (const std::string& path : paths) {
-    const auto record = reader.backupRecordWithRelativePath(path, true, &run.control);
+    const auto record = reader.backupRecordWithRelativePath(path, &run.control, BackupRecord::Errors::listed);
     if (!record) {
       TRY(run.control.opShouldContinue());
       if (!record.error().isNotFound()) failedToKeep(run, folder, "/", record.error());

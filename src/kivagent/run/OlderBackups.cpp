@@ -12,8 +12,7 @@ static NodeVersions completeRoots(BackupItemWorker& worker, const std::string& f
   const auto paths =
       prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(folderUUID, WhichRecords::readable);
   for (const std::string& path : paths.value_or(std::vector<std::string>())) {
-    const auto record =
-        prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &worker.runState().control);
+    const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, &worker.runState().control);
     if (record && record->isComplete && record->node) addOlderVersion(roots, record->node);
   }
   return roots;

@@ -23,7 +23,7 @@ Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std:
   for (const std::string& path : TRY(prepared.index->relativePathsOfBackupRecords())) {
     const Date created = BackupRecordReader::creationDate(path).value_or(Date());
     if (known.contains(path) || (!wasComplete && created <= *lasts->lastSessionEndDate)) continue;
-    const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, false, &run.control);
+    const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, &run.control);
     if (!record || record->agentMark.value_or(own) == own) continue;
     prepared.othersWrite = true;
     run.errors.errorOccurred(

@@ -17,7 +17,7 @@ Result<Record> latestReadableRecord(Run& run, const PreparedRun& prepared, const
   const auto path =
       TRY(prepared.index->relativePathOfLatestBackupRecordForBackupFolderUUID(folderUUID, WhichRecords::readable));
   if (!path) return nullptr;
-  auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*path, false, &run.control);
+  auto record = prepared.backupRecordReader->backupRecordWithRelativePath(*path, &run.control);
   if (!record && record.error().isNotFound()) return nullptr;
   return std::make_shared<const BackupRecord>(TRY(std::move(record)));
 }

@@ -255,7 +255,7 @@ Result<Activity> restore(KivServer& server, RestoreParams params, const Json& do
   OpDelegate* const opDelegate = &server.opDelegate();
   BackupRecord record = recordPath
                             ? TRY(BackupRecordReader(set.slfs, params.backupSetUUID, set.decryptor.get())
-                                      .backupRecordWithRelativePath(relativePath, false, opDelegate))
+                                      .backupRecordWithRelativePath(relativePath, opDelegate))
                             : TRY(recordOfSnapshot(set, params.backupSetUUID, relativePath, document, opDelegate));
   RestoreRequest request{.storageLocation = std::move(set.location),
                          .backupRecord = std::move(record),

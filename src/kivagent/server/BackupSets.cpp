@@ -120,10 +120,10 @@ Result<Json> backupRecordsJSON(KivServer& server, const BackupRecordsRequest& re
                                      request.encryptionPassword, startDate ? OpeningTime() : Clock::now()));
   const BackupRecordReader reader(set.slfs, request.backupSetUUID, set.decryptor.get());
   const auto page = TRY(reader.reverseChronoBackupRecordsForBackupFolderUUID(
-      request.backupFolderUUID, false, startDate, static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)),
+      request.backupFolderUUID, startDate, static_cast<size_t>(std::max<int64_t>(limit.value_or(0), 0)),
       &server.opDelegate()));
   Json records = Json::array();
-  for (const BackupRecord& record : page.backupRecords) records.push_back(record.toJSON(false));
+  for (const BackupRecord& record : page.backupRecords) records.push_back(record.toJSON());
   Json answer{{"backupRecords", std::move(records)}};
   json::setDate(answer, "nextStartDate", page.nextStartDate);
   return answer;
@@ -139,8 +139,9 @@ Result<Json> backupRecordJSON(KivServer& server, const BackupRecordsRequest& req
   if (!path)
     path = TRY(reader.relativePathOfLatestBackupRecordForBackupFolderUUID(request.backupFolderUUID, opDelegate));
   if (!path) return fail(KivServer::errorDomain, code::kNotFound, "no backup record found");
-  const auto record = TRY(reader.backupRecordWithRelativePath(*path, includeErrors, opDelegate));
-  return record.toJSON(includeErrors);
+  const auto errors = includeErrors ? BackupRecord::Errors::listed : BackupRecord::Errors::counted;
+  const auto record = TRY(reader.backupRecordWithRelativePath(*path, opDelegate, errors));
+  return record.toJSON();
 }
 
 }  // namespace kiv

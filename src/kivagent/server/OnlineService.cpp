@@ -77,7 +77,7 @@ Result<> uploadKivPremiumStats(KivServer& server, const BackupPlan& plan, uint64
                                OpDelegate& opDelegate) {
   const Account account = TRY(accountOf(server, plan.storageLocationDbId.value_or(0)));
   Json documents = Json::array();
-  for (const auto& record : records) documents.push_back(record->toJSON(false));
+  for (const auto& record : records) documents.push_back(record->toJSON(BackupRecord::Errors::counted));
   return KivService(server.services, &opDelegate)
       .uploadKivPremiumStats(account.gcsCreds, account.computerSerial, plan.planUUID, plan.name.value_or(""),
                              totalStoredSize, std::move(documents));

@@ -51,7 +51,7 @@ TEST_F(OnlineServiceTest, SpeaksForThePremiumLocation) {
   const Json stats = received("/premiumapi/v2/computers/stats");
   EXPECT_EQ(stats["planName"], "Home");
   EXPECT_EQ(stats["totalStoredSize"], 7);
-  EXPECT_EQ(stats["backupRecords"], Json::array({record.toJSON(false)}));
+  EXPECT_EQ(stats["backupRecords"], Json::array({record.toJSON(BackupRecord::Errors::counted)}));
 }
 
 TEST_F(OnlineServiceTest, GetsCrashReportsIfTheUserAgrees) {

@@ -64,8 +64,7 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
 Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readRecord(const BackupRecordReader& reader,
                                                                                    const std::string& relativePath,
                                                                                    OpDelegate* opDelegate) {
-  const bool includeErrors = false;  // how many there are is known without the list
-  const auto read = reader.backupRecordWithRelativePath(relativePath, includeErrors, opDelegate);
+  const auto read = reader.backupRecordWithRelativePath(relativePath, opDelegate);
   if (!read && read.error().isNotFound()) {
     LOG_WARN("backup record {} is not at the storage location", relativePath);
     return std::nullopt;
