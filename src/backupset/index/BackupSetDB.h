@@ -133,8 +133,7 @@ class BackupSetDB final {
   // The oldest valid standalone copy.
   Result<std::optional<UnpackedBlobEntry>> validUnpackedBlobWithBlobIdentifier(const std::string& blobIdentifier,
                                                                                const std::string& storageClass);
-  Result<> updateUnpackedBlobWithDbId(int64_t unpackedBlobDbId, bool stretchEncryptionKey, int32_t compressionType,
-                                      bool unknown);
+  Result<> updateUnpackedBlobWithDbId(int64_t unpackedBlobDbId, bool stretchEncryptionKey, int32_t compressionType);
   Result<> setValidForPackedBlobDbId(bool valid, int64_t packedBlobDbId);
   Result<> setValidForUnpackedBlobDbId(bool valid, int64_t unpackedBlobDbId);
   Result<> setValidForUnpackedBlobWithRelativePath(bool valid, const std::string& relativePath);

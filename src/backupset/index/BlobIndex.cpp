@@ -298,11 +298,11 @@ Result<> BackupSetDB::insertValidUnpackedBlobLoc(const BlobLoc& blobLoc, const s
 }
 
 Result<> BackupSetDB::updateUnpackedBlobWithDbId(int64_t unpackedBlobDbId, bool stretchEncryptionKey,
-                                                 int32_t compressionType, bool unknown) {
+                                                 int32_t compressionType) {
   return inTransaction([&](Connection& db) -> Result<> {
     const auto changed = TRY(db.execute(
-        "UPDATE unpacked_blobs SET stretch_encryption_key = ?, compression_type = ?, unknown = ? WHERE id = ?",
-        stretchEncryptionKey, compressionType, unknown, unpackedBlobDbId));
+        "UPDATE unpacked_blobs SET stretch_encryption_key = ?, compression_type = ?, unknown = 0 WHERE id = ?",
+        stretchEncryptionKey, compressionType, unpackedBlobDbId));
     return requireOneRow(changed, fmt::format("failed to update unpacked blob id {}", unpackedBlobDbId));
   });
 }

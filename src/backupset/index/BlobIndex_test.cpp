@@ -103,10 +103,10 @@ TEST_F(BlobIndexTest, StandaloneBlobsOfAListingAreCompletedLater) {
   EXPECT_EQ(find().blobLoc, blobLoc);
 
   execute("UPDATE unpacked_blobs SET unknown = 1");
-  ASSERT_TRUE(db_->updateUnpackedBlobWithDbId(2, true, BlobLoc::kLZ4, false));
+  ASSERT_TRUE(db_->updateUnpackedBlobWithDbId(2, true, BlobLoc::kLZ4));
   EXPECT_EQ(find().blobLoc, standalone("a", "/o/2"));
   EXPECT_THAT(rows("SELECT unknown FROM unpacked_blobs"), ElementsAre("1", "0"));
-  EXPECT_EQ(db_->updateUnpackedBlobWithDbId(3, true, BlobLoc::kLZ4, false).error().code(), -1);
+  EXPECT_EQ(db_->updateUnpackedBlobWithDbId(3, true, BlobLoc::kLZ4).error().code(), -1);
 }
 
 TEST_F(BlobIndexTest, StoringAStandaloneBlobAgainMakesItsRowValid) {

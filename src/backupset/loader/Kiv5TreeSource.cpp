@@ -98,8 +98,8 @@ Result<> Kiv5TreeLoader::enterArchive(const BlobLoc& blobLoc, Context& context) 
   if (known) return {};
   if (!known.error().isNotFound()) return fail(known.error());
   const auto size = TRY(folder_->repo->sizeOfGlacierPackWithArchiveId(path.substr(path.rfind(':') + 1)));
-  TRY(insertCommittedPackFileWithRelativePath(context.db, path, false, std::string(kVaultStorageClass), size, {}, {},
-                                              {}));
+  TRY(insertCommittedPackFileWithRelativePath(context.db, path, blobLoc.isLargePack, std::string(kVaultStorageClass),
+                                              size, {}, {}, {}));
   return {};
 }
 

@@ -269,7 +269,9 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     TRY(index_.setValidForUnpackedBlobDbId(false, entry->unpackedBlobDbId));
     return std::nullopt;
   }
-  if (!isKnown) TRY(index_.updateUnpackedBlobWithDbId(entry->unpackedBlobDbId, true, BlobLoc::kLZ4, false));
+  if (!isKnown)
+    TRY(index_.updateUnpackedBlobWithDbId(entry->unpackedBlobDbId, blobLoc.stretchEncryptionKey,
+                                          blobLoc.compressionType));
   return blobLoc;
 }
 
@@ -304,7 +306,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingTree(const std::string& 
       continue;
     }
     if (!validate_) return blobLoc;
-    const auto valid = readBack(*blobLoc, true, buffers, opDelegate);
+    const auto valid = readBack(*blobLoc, NamedBy::plaintext, buffers, opDelegate);
     if (valid) return blobLoc;
     TRY(checkWasMade(valid.error(), opDelegate));
     LOG_INFO("replacing invalid tree {}: {}", blobLoc->description(), valid.error());

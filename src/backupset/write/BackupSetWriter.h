@@ -95,7 +95,8 @@ class BackupSetWriter final {
                            const std::optional<std::string>& itemChecksum, BufferSet& buffers, OpDelegate* opDelegate);
   Result<> compareChecksum(Checksum checksum, std::string_view itemChecksum, const BlobLoc& blobLoc, ByteView blob,
                            BufferSet& buffers, OpDelegate* opDelegate) const;
-  Result<> readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers, OpDelegate* opDelegate);
+  enum class NamedBy { plaintext, storedForm };  // what the blob identifier is the digest of
+  Result<> readBack(const BlobLoc& blobLoc, NamedBy namedBy, BufferSet& buffers, OpDelegate* opDelegate);
   Result<uint64_t> lengthOfStoredForm(ByteView blob, BufferSet& buffers) const;
 
   const StorageLocationFS& slfs_;

@@ -45,11 +45,12 @@ Result<> BackupSetWriter::validateBlobLoc(const BlobLoc& blobLoc, ByteView blob,
   const bool isArchived = storageClass == "GLACIER" || storageClass == "DEEP_ARCHIVE";
   if (isArchived && (!checksum || encryptor_)) return {};
 
+  const NamedBy namedBy = hasVersionOneKeys() ? NamedBy::storedForm : NamedBy::plaintext;
   auto valid = checksum ? compareChecksum(checksum, *itemChecksum, blobLoc, blob, buffers, opDelegate)
-                        : readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
+                        : readBack(blobLoc, namedBy, buffers, opDelegate);
   // In S3 buckets with encryption keys of their own, the listed checksum only looks like an MD5. So the object is read.
   if (!valid && checksum && !isArchived && slfs_.provider().isS3Compatible)
-    valid = readBack(blobLoc, !hasVersionOneKeys(), buffers, opDelegate);
+    valid = readBack(blobLoc, namedBy, buffers, opDelegate);
   if (!valid) LOG_ERROR("validation failed for {}: {}", blobLoc.description(), valid.error());
   return valid;
 }
@@ -72,14 +73,15 @@ Result<> BackupSetWriter::compareChecksum(Checksum checksum, std::string_view it
   return fail(errorDomain, -1, "Incorrect checksum");
 }
 
-Result<> BackupSetWriter::readBack(const BlobLoc& blobLoc, bool isNamedByPlaintext, BufferSet& buffers,
+Result<> BackupSetWriter::readBack(const BlobLoc& blobLoc, NamedBy namedBy, BufferSet& buffers,
                                    OpDelegate* opDelegate) {
   // This must read the object at the storage location, and no cached copy. The reader keeps none of large packs.
   BlobLoc stored = blobLoc;
   stored.isLargePack = true;
   BufferSet& own = validationSet(buffers);
   const ByteView plaintext = TRY(blobLocReader_.readBlob(stored, own, nullptr, opDelegate));
-  const ByteView named = isNamedByPlaintext ? plaintext : own.encryptedCompressedBuffer.first(blobLoc.length);
+  const ByteView named =
+      namedBy == NamedBy::plaintext ? plaintext : own.encryptedCompressedBuffer.first(blobLoc.length);
   const std::string identifier = TRY(blobIdentifierForBytes(named));
   if (identifier == blobLoc.blobIdentifier) return {};
   return fail(errorDomain, -1, "Incorrect checksum");
