@@ -41,7 +41,7 @@ Result<std::optional<PackedBlobEntry>> BackupSetDB::blobLocForNewestValidPackedB
     return PackedBlobEntry{.blobLoc = {.blobIdentifier = blobIdentifier,
                                        .isPacked = true,
                                        .isLargePack = row.integer(9) != 0,
-                                       .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
+                                       .relativePath = pathOf(row),
                                        .offset = row.unsignedInteger(2),
                                        .length = row.unsignedInteger(3),
                                        .stretchEncryptionKey = row.integer(4) != 0,
@@ -74,7 +74,7 @@ Result<std::optional<UnpackedBlobEntry>> BackupSetDB::validUnpackedBlobWithBlobI
                             "AND ub.storage_class = ? ORDER BY ub.id",
                             blobIdentifier, storageClass));
     if (!TRY(row.next())) return std::nullopt;
-    UnpackedBlobEntry entry{.relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
+    UnpackedBlobEntry entry{.relativePath = pathOf(row),
                             .length = row.unsignedInteger(2),
                             .itemChecksum = row.optionalText(5),
                             .unpackedBlobDbId = row.integer(6),
@@ -97,12 +97,11 @@ Result<FoundUnpackedBlob> selectDbIdForNewestValidUnpackedBlobWithBlobIdentifier
   while (TRY(row.next())) {
     if (!newest) newest = row.integer(5);
     if (row.isNull(3) || row.isNull(4)) continue;
-    return FoundUnpackedBlob{row.integer(5),
-                             BlobLoc{.blobIdentifier = blobIdentifier,
-                                     .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
-                                     .length = row.unsignedInteger(2),
-                                     .stretchEncryptionKey = row.integer(3) != 0,
-                                     .compressionType = static_cast<int32_t>(row.integer(4))}};
+    return FoundUnpackedBlob{row.integer(5), BlobLoc{.blobIdentifier = blobIdentifier,
+                                                     .relativePath = pathOf(row),
+                                                     .length = row.unsignedInteger(2),
+                                                     .stretchEncryptionKey = row.integer(3) != 0,
+                                                     .compressionType = static_cast<int32_t>(row.integer(4))}};
   }
   if (newest) return FoundUnpackedBlob{*newest, std::nullopt};
   return fail(kBackupSetDBErrorDomain, code::kNotFound,

@@ -120,7 +120,7 @@ Result<std::optional<BlobLoc>> BackupSetDB::blobLocForNewestValidTreeWithBlobIde
     return BlobLoc{.blobIdentifier = blobIdentifier,
                    .isPacked = true,
                    .isLargePack = row.integer(4) != 0,
-                   .relativePath = stringByAppendingPathComponent(row.textView(0), row.textView(1)),
+                   .relativePath = pathOf(row),
                    .offset = row.unsignedInteger(2),
                    .length = row.unsignedInteger(3)};
   });

@@ -6,15 +6,16 @@
 #include <unordered_set>
 
 #include "backupset/format/BackupRecord.h"
+#include "backupset/index/Names.h"
 
 namespace kiv {
 
 Result<std::vector<Treepack>> treepacks(Database& index) {
   return index.inDatabase([](Connection& db) {
-    return allRows(db.query("SELECT pf.id, pf.committed, rd.path || '/' || pf.filename, pf.length FROM pack_files pf, "
+    return allRows(db.query("SELECT rd.path, pf.filename, pf.id, pf.committed, pf.length FROM pack_files pf, "
                             "relative_dirs rd WHERE rd.id = pf.relative_dir_id AND rd.path LIKE '%/treepacks/%'"),
                    [](const Statement& row) {
-                     return Treepack{row.integer(0), row.integer(1) != 0, row.text(2), row.unsignedInteger(3)};
+                     return Treepack{row.integer(2), row.integer(3) != 0, pathOf(row), row.unsignedInteger(4)};
                    });
   });
 }
