@@ -206,8 +206,8 @@ class BackupSetDB final {
   Result<std::vector<std::string>> relativePathsOfLostFiles();
   Result<> giveUpLostFiles();
   Result<bool> hasGivenUpFiles();
-  // Also of trees that lack file data themselves, or above such trees.
-  Result<std::unordered_set<std::string>> identifiersOfTreesAboveAbsentOnes();
+  // The trees of directories that could not be restored in full: a tree or file data are lost, there or further down.
+  Result<std::unordered_set<std::string>> identifiersOfTreesThatLackData();
   Result<BackupRecordTotals> backupRecordTotals();
   // The size of all pack files and standalone blobs.
   Result<uint64_t> totalStoredBytes();

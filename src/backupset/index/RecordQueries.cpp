@@ -174,7 +174,7 @@ Result<bool> BackupSetDB::hasGivenUpFiles() {
   });
 }
 
-Result<std::unordered_set<std::string>> BackupSetDB::identifiersOfTreesAboveAbsentOnes() {
+Result<std::unordered_set<std::string>> BackupSetDB::identifiersOfTreesThatLackData() {
   const auto identifiers = TRY(inDatabase([](Connection& db) {
     return allRows(db.query(fmt::format("{}SELECT blob_identifier FROM trees WHERE id IN lacking", kLacking)),
                    [](const Statement& row) { return row.text(0); });

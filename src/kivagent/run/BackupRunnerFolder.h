@@ -83,8 +83,8 @@ class BackupRunnerFolder final {
   bool noChangesSinceLastCompleteBackupRecord = false;
   // The roots of the records from which deleted files are kept, newest first: mostly that of the latest record alone.
   std::vector<std::shared_ptr<const Node>> keptRoots;
-  std::map<std::string, Date> notKeptSince;              // since when deleted files could not be kept, by local path
-  std::unordered_set<std::string> treesAboveAbsentOnes;  // identifiers of the trees
+  std::map<std::string, Date> notKeptSince;           // since when deleted files could not be kept, by local path
+  std::unordered_set<std::string> treesThatLackData;  // identifiers of the trees
   // Where directories were moved or renamed since the folder was read.
   ChangedDirSet movedDirs;
   // The only places that are read when the folder is read once more; absent the first time.

@@ -87,7 +87,7 @@ class DeletedItem final {
     // The directory can be kept as it is if no record has another version of it, and nothing in it is known to be lost.
     const std::string& identifier = newest->treeBlobLoc->blobIdentifier;
     const auto isSame = [&](const auto& older) { return older->treeBlobLoc->blobIdentifier == identifier; };
-    if (std::ranges::all_of(versions, isSame) && !folder_.treesAboveAbsentOnes.contains(identifier) &&
+    if (std::ranges::all_of(versions, isSame) && !folder_.treesThatLackData.contains(identifier) &&
         keepIfStored(name, newest))
       return;
     const auto trees = keptTrees(worker_, folder_, path_ + name, versions);
@@ -151,7 +151,7 @@ void addOlderVersion(NodeVersions& versions, std::shared_ptr<const Node> node) {
 }
 
 Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder& folder) {
-  folder.treesAboveAbsentOnes = TRY(prepared.index->identifiersOfTreesAboveAbsentOnes());
+  folder.treesThatLackData = TRY(prepared.index->identifiersOfTreesThatLackData());
   // The storage location is asked for the records, because the index lacks those that it could not load. But a listing
   // may lack the newest one.
   const BackupRecordReader& reader = *prepared.backupRecordReader;
