@@ -13,24 +13,48 @@ namespace kiv {
 
 namespace {
 
-// The tables as they were at first, without kLaterColumns. References are not enforced, and one even names the wrong
-// table. Other parts of the system read this file, and rely on the indexes.
+// The tables as they were at first. kLaterColumns and upgradeFrom() add to them. References are not enforced, and one
+// even names the wrong table. Other parts of the system read this file, and rely on the indexes.
 //
-// Rows of the six tables at the end say: this tree or record refers, under this name, to that tree or blob. blob_index
-// is the blob's place among those of the same name.
+// What the names don't say. Much of it decides what may be reused, thinned and removed:
 //
-// These columns, some of them in kLaterColumns, decide what may be reused, thinned and removed:
+//   initialized               Has a row when the index holds the whole set: value is 1, and date that of the load.
 //
-//   backup_records.unreadable     0: loaded. 1: damaged, or only its path is known, so that nobody knows what it needs.
-//                                 2 (kRecordIsBeingStored): its file may be there already, or not.
-//   backup_records.missing_since  Null: its file is there. 0: this agent is about to delete it. Else its file has been
-//                                 missing since then. The date moves on by the time that doesn't count, as when the
-//                                 clock was ahead; missing_seen is the date of the last look.
-//   valid                         0: new backups may not reuse the object. Older ones may still need it.
-//   is_deleted                    1: the file is gone from the storage location, or damaged. Records that need it are
-//                                 not whole.
-//   unknown                       1: no record explained the file when the index was built. Its record may still come,
-//                                 so only some clean-ups remove the file.
+//   backup_records
+//     is_complete             0: stored while the backup was still going on. The next complete backup deletes it.
+//     unreadable              0: the index has all that the record refers to, except for absent trees.
+//                             1: damaged, or only its path is known, so that nobody knows what it needs.
+//                             2 (kRecordIsBeingStored): its file may be there already, or not.
+//     missing_since           Null: its file is there. 0: this agent is about to delete it. Else its file has been
+//                             missing since then. The date moves on by the time that doesn't count, as when the clock
+//                             was ahead.
+//     missing_seen            When the file was last looked for in vain.
+//
+//   pack_files, packed_blobs, trees, and unpacked_blobs, each of which is a file of its own
+//     valid                   0: new backups may not reuse the object. Older ones may still need it.
+//     is_deleted              1: the file is gone from the storage location, or damaged. Records that need it aren't
+//                             whole.
+//     locked_until            Until then, nobody can remove the file. Null: no lock is known.
+//     committed               0: the pack is not stored yet. If a crash comes first, the next run makes its objects
+//                             invalid.
+//     version_ids             Separated by blanks.
+//     is_large_pack           1: for large blobs. This computer never keeps a copy of such a pack.
+//     unknown                 1: no record explained the pack when the index was built. Its record may still come, so
+//                             only some clean-ups remove the file. In unpacked_blobs this column is never read: such a
+//                             blob is unknown while one of the next two columns is null.
+//     stretch_encryption_key  Key sets of version 1 have two keys, and this chooses between them.
+//     compression_type        0: none. 1: gzip. 2: LZ4.
+//     backup_folder_uuid      "unused", but the loader enters trees with their folder. So one tree may have two rows.
+//
+//   ..._refs                  A row says: this tree or record refers, under this name, to that tree or blob. The blobs
+//                             of a file have its name, and blob_index is their order. Names that end with "/acl" or
+//                             "/xattrs" are for its ACL and its extended attributes.
+//   absent_trees              A row says: this tree or record needs the file at this path, which was absent or damaged.
+//                             Mostly it is the pack of a tree, or "directory/?" where nobody knows the pack. Without
+//                             tree and record: the file could not be read for the moment. Rows outlast their trees and
+//                             records.
+//   given_up                  Lost files for which nobody waits any more, so that clean-up can go on. Outlasts a
+//                             rebuild.
 constexpr std::string_view kTables[] = {
     "CREATE TABLE IF NOT EXISTS initialized (id INTEGER PRIMARY KEY AUTOINCREMENT, value INTEGER NOT NULL)",
 
@@ -186,8 +210,6 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
   if (version == 16)
     TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
   if (version == 19) {
-    // A row says that this tree or record refers to a tree whose pack was not there, or is damaged. Rows outlast their
-    // trees and records.
     TRY(db.execute("CREATE TABLE IF NOT EXISTS absent_trees "
                    "(tree_id INTEGER, backup_record_id INTEGER, directory TEXT NOT NULL)"));
     // Packs that no record explained may belong to trees that were absent, so such an index has to be built anew.
@@ -209,7 +231,6 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
     // Records that lack file data were unreadable, and can be loaded now.
     TRY(db.execute("DELETE FROM initialized WHERE EXISTS "
                    "(SELECT 1 FROM backup_records WHERE unreadable = 1 AND missing_since IS NULL)"));
-    // Files for which nobody waits any more. Outlasts a new build.
     TRY(db.execute("CREATE TABLE IF NOT EXISTS given_up (path TEXT PRIMARY KEY) WITHOUT ROWID"));
   }
   return version + 1;

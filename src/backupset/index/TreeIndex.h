@@ -32,7 +32,7 @@ struct References {
 Result<int64_t> selectDbIdForNewestTreeWithBlobLoc(Connection& db, const BlobLoc& blobLoc,  // valid or not
                                                    DBLStats* stats = nullptr);
 
-// A value of the column "unreadable" of backup_records. There, 1 is a record that could not be read.
+// A value of backup_records.unreadable. Schema.cpp explains them all.
 inline constexpr int64_t kRecordIsBeingStored = 2;
 
 // --- Adding, in a transaction: a tree or record must not stay without its references ---
