@@ -61,7 +61,7 @@ Result<Bytes> KivAgentAPI::executeRequest(const std::string& uri, std::string_vi
   transaction.setRequestHeader(authenticator.base64HMAC(date, bytesOf(encrypted)), apiheader::kHMAC);
   const auto sent = logged("KivAgent: error executing transaction",
                            transaction.executeTransaction(bytesOf(encrypted), nullptr, timeout_));
-  if (!sent && sent.error().isErrorWithDomain(kURLErrorDomain, -1004))
+  if (!sent && sent.error().isErrorWithDomain(kURLErrorDomain, url::kCannotConnect))
     return fail(sent.error().errorWithModifiedDescription(
         fmt::format("{}. Is KivAgent running on port {}?", sent.error().description(), constants_.agentRequestPort)));
   TRY(sent);

@@ -63,7 +63,7 @@ Result<Bytes> ServiceRequest::performPersistently(bool (*mayPass)(const Error&),
     auto reply = perform(opDelegate);
     // A time-out is not tried again: it was long enough.
     if (reply || attempt == kAttempts || !mayPass(reply.error()) ||
-        reply.error().isErrorWithDomain(kURLErrorDomain, -1001))
+        reply.error().isErrorWithDomain(kURLErrorDomain, url::kTimedOut))
       return reply;
     LOG_DEBUG("transient error; retrying: {}", reply.error());
     TRY(wait(pause, opDelegate));

@@ -76,11 +76,12 @@ bool Error::isNotFound() const {
 
 bool Error::isConnectionResetError() const {
   return isErrorWithDomain(kPosixErrorDomain, posix::kENETRESET) ||
-         isErrorWithDomain(kPosixErrorDomain, posix::kECONNRESET) || isErrorWithDomain(kURLErrorDomain, -1005);
+         isErrorWithDomain(kPosixErrorDomain, posix::kECONNRESET) ||
+         isErrorWithDomain(kURLErrorDomain, url::kConnectionLost);
 }
 
 bool Error::isSSLError() const {
-  return domain() == kURLErrorDomain && code() >= -1205 && code() <= -1200;
+  return domain() == kURLErrorDomain && code() <= url::kTLSFailed && code() >= url::kClientCertificateRefused;
 }
 
 bool Error::isB2AuthTokenError() const {
@@ -142,7 +143,9 @@ bool isTransient(const Error& error) {
   if (domain == kPosixErrorDomain)
     return isOneOf(code, {16, 32, 40, 41, 49, 50, 51, 52, 53, 54, 55, 56, 57, 60, 61, 64, 65, 89});
   if (domain == "kCFErrorDomainCFNetwork") return true;
-  if (domain == kURLErrorDomain) return isOneOf(code, {-1001, -1003, -1004, -1005, -1006, -1008, -1009, -1017});
+  if (domain == kURLErrorDomain)
+    return isOneOf(code, {url::kTimedOut, url::kHostNotFound, url::kCannotConnect, url::kConnectionLost,
+                          url::kLookupFailed, url::kUnavailable, url::kOffline, url::kBadReply});
   if (domain == "NSOSStatusErrorDomain") return code >= -9849 && code <= -9800;  // of TLS
   if (domain == "SFTPServerErrorDomain" && code == -37) {
     LOG_DEBUG("SFTP error is transient: ERROR_SFTP_SERVER_UNAVAILABLE");

@@ -86,6 +86,14 @@ inline constexpr int64_t kInternalError = -50;
 inline constexpr int64_t kConnectionLost = -55;  // to a network share
 }  // namespace code
 
+// Codes of kURLErrorDomain.
+namespace url {
+inline constexpr int64_t kCancelled = -999, kMalformed = -1000, kTimedOut = -1001, kHostNotFound = -1003,
+                         kCannotConnect = -1004, kConnectionLost = -1005, kLookupFailed = -1006,
+                         kTooManyRedirects = -1007, kUnavailable = -1008, kOffline = -1009, kBadReply = -1017,
+                         kTLSFailed = -1200, kUntrustedServer = -1202, kClientCertificateRefused = -1205;
+}
+
 // Makes the error of a failed system call: "<text>: <the system's own text>". This is the only place where errno
 // becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's
 // numbers.

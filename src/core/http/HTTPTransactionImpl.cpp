@@ -92,25 +92,25 @@ int64_t errorCode(CURLcode code, long systemError) {
   switch (code) {
     case CURLE_COULDNT_RESOLVE_PROXY:
     case CURLE_COULDNT_RESOLVE_HOST:
-      return hasDefaultRoute() ? -1003 : -1009;
+      return hasDefaultRoute() ? url::kHostNotFound : url::kOffline;
     case CURLE_COULDNT_CONNECT:
-      return systemError == ENETUNREACH ? -1009 : -1004;
+      return systemError == ENETUNREACH ? url::kOffline : url::kCannotConnect;
     case CURLE_OPERATION_TIMEDOUT:
-      return -1001;
+      return url::kTimedOut;
     case CURLE_HTTP2:
     case CURLE_PARTIAL_FILE:
     case CURLE_GOT_NOTHING:
     case CURLE_SEND_ERROR:
     case CURLE_RECV_ERROR:
     case CURLE_HTTP2_STREAM:
-      return -1005;
+      return url::kConnectionLost;
     case CURLE_WEIRD_SERVER_REPLY:
     case CURLE_UNSUPPORTED_PROTOCOL:  // what curl makes of a reply without a status line
-      return -1017;
+      return url::kBadReply;
     case CURLE_TOO_MANY_REDIRECTS:
-      return -1007;
+      return url::kTooManyRedirects;
     case CURLE_PEER_FAILED_VERIFICATION:
-      return -1202;
+      return url::kUntrustedServer;
     case CURLE_SSL_CONNECT_ERROR:
     case CURLE_SSL_CERTPROBLEM:
     case CURLE_SSL_CIPHER:
@@ -119,11 +119,11 @@ int64_t errorCode(CURLcode code, long systemError) {
     case CURLE_SSL_ISSUER_ERROR:
     case CURLE_SSL_PINNEDPUBKEYNOTMATCH:
     case CURLE_SSL_INVALIDCERTSTATUS:
-      return -1200;
+      return url::kTLSFailed;
     case CURLE_SSL_CLIENTCERT:
-      return -1205;
+      return url::kClientCertificateRefused;
     case CURLE_URL_MALFORMAT:
-      return -1000;
+      return url::kMalformed;
     default:
       return -1;
   }
@@ -191,7 +191,7 @@ class URLTask {
     if (!error_) return std::move(responseHeaders_);
     long requestSize = 0;
     curl_easy_getinfo(curl_, CURLINFO_REQUEST_SIZE, &requestSize);
-    const bool wasNotSent = error_->code() == errorCode(CURLE_OPERATION_TIMEDOUT, 0) && requestSize == 0;
+    const bool wasNotSent = error_->code() == url::kTimedOut && requestSize == 0;
     return fail(wasNotSent ? error_->with(HTTPTransactionImpl::kWasNotSent, int64_t{1}) : *error_);
   }
 
@@ -265,7 +265,7 @@ class URLTask {
     lastQuestion_ = Clock::now();
     if (!delegateAnswer && !error_) {
       LOG_DEBUG("canceling HTTP task: {}", delegateAnswer.error());
-      error_ = Error(kURLErrorDomain, -999, "cancelled");
+      error_ = Error(kURLErrorDomain, url::kCancelled, "cancelled");
     }
     return delegateAnswer.has_value();
   }
@@ -285,7 +285,7 @@ class URLTask {
       lastProgress_ += Clock::now() - before;
     }
     if (Clock::now() - lastProgress_ < timeout_) return true;
-    error_ = Error(kURLErrorDomain, -1001, "The request timed out.");
+    error_ = Error(kURLErrorDomain, url::kTimedOut, "The request timed out.");
     return false;
   }
 
@@ -421,7 +421,7 @@ Result<> HTTPTransactionImpl::run(const HTTPBody& body, DataTransferDelegate* de
   }
   session.giveBack(std::move(handle));
   if (result) return {};
-  if (result.error().isErrorWithDomain(kURLErrorDomain, -1004))
+  if (result.error().isErrorWithDomain(kURLErrorDomain, url::kCannotConnect))
     return fail(result.error().errorWithModifiedDescription(
         fmt::format("Could not connect to the server: {}", parsed.host.value_or(""))));
   return fail(std::move(result).error());

@@ -57,9 +57,9 @@ class HTTPTransactionImpl final {
   std::string requestPathInfo() const;  // percent-encoded in one way, however the URL does it
   std::optional<std::string> requestQueryString() const;
 
-  // Succeeds when a reply has arrived, whatever its status. Failures are URL-loading errors: -1001 when nothing moved
-  // for the time-out, -999 when the delegate refused to go on. The exception is a reply that is longer than a fixed
-  // response buffer: that is the buffer's own error, -49.
+  // Succeeds when a reply has arrived, whatever its status. Failures are URL-loading errors: url::kTimedOut when
+  // nothing moved for the time-out, url::kCancelled when the delegate refused to go on. The exception is a reply that
+  // is longer than a fixed response buffer: that is the buffer's own error, -49.
   Result<> executeTransaction(const HTTPBody& body = {}, DataTransferDelegate* delegate = nullptr,
                               double timeoutSeconds = 90);
 

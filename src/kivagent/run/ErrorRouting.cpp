@@ -12,7 +12,6 @@
 namespace kiv {
 namespace {
 
-constexpr int64_t kCancelled = -999;  // of the URL domain
 constexpr int64_t kEBADF = 9;
 
 std::string internalErrorText() {
@@ -43,9 +42,8 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
 }  // namespace
 
 bool isServerAway(const Error& error) {
-  constexpr int64_t kHostNotFound = -1003, kCannotConnect = -1004, kNotConnected = -1009;
   if (error.domain() == kURLErrorDomain)
-    return error.code() == kHostNotFound || error.code() == kCannotConnect || error.code() == kNotConnected ||
+    return error.code() == url::kHostNotFound || error.code() == url::kCannotConnect || error.code() == url::kOffline ||
            error.integer(HTTPTransactionImpl::kWasNotSent);
   // Of SFTP servers. No file that is backed up fails with the first one.
   constexpr int64_t kAddressNotAvailable = 49, kServerUnavailable = -37;
@@ -61,7 +59,7 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
     return {.error = Error(RunControl::errorDomain, -1, text), .stopReason = text, .removedFromSubscription = true};
   }
   if (context.runIsStopping) {
-    if (error.isErrorWithDomain(kURLErrorDomain, kCancelled)) return {.kind = Kind::drop, .error = error};
+    if (error.isErrorWithDomain(kURLErrorDomain, url::kCancelled)) return {.kind = Kind::drop, .error = error};
     if (error.code() == code::kStopped || error.domain() == APFSSnapshot::errorDomain)
       return {.kind = Kind::stopped, .error = error};
   }

@@ -23,7 +23,7 @@ constexpr double kAwaitedSilence = 30;
 constexpr std::string_view kBearer = "Bearer ";
 
 bool isLostConnection(const Error& error) {
-  return error.isErrorWithDomain(kURLErrorDomain, -1005);
+  return error.isErrorWithDomain(kURLErrorDomain, url::kConnectionLost);
 }
 
 }  // namespace
@@ -173,7 +173,7 @@ Result<> CloudCall::checkLimits(const Error& error, Seconds pause) {
 
   const bool isRefusal = error.domain() == rules.errorDomain;
   if ((!rules.timeLimit || isRefusal) && ++failures_ >= rules.attempts) return giveUp();
-  const bool isOffline = error.isErrorWithDomain(kURLErrorDomain, -1009);
+  const bool isOffline = error.isErrorWithDomain(kURLErrorDomain, url::kOffline);
   if (!rules.timeLimit || isOffline || (isRefusal && !rules.refusalsAreTimed)) return {};
   if (!limitedSince_) limitedSince_ = now;
   return now - *limitedSince_ <= *rules.timeLimit ? Result<>() : giveUp();

@@ -12,7 +12,7 @@ class FreeSpaceQuestion final : public OpDelegate {
  public:
   Result<> opShouldContinue() override {
     if (Clock::now() < end_) return {};
-    return fail(kURLErrorDomain, -1001, "The service doesn't say how much space is free.");
+    return fail(kURLErrorDomain, url::kTimedOut, "The service doesn't say how much space is free.");
   }
   bool isAwaited() const override { return true; }
 

@@ -165,7 +165,7 @@ Result<Item> MSGraph::store(ByteView contents, const std::string& path, CloudTra
       if (refusals == 1 && error.isNotFound()) TRY(makeFolder(stringByDeletingLastPathComponent(path), opDelegate));
       if (!isAwaited(opDelegate)) TRY(pause(clock_, CloudRules::doublingPause(refusals, 16), opDelegate));
     }
-    if (!error.isErrorWithDomain(kURLErrorDomain, -1009)) {  // time without a network doesn't count
+    if (!error.isErrorWithDomain(kURLErrorDomain, url::kOffline)) {  // time without a network doesn't count
       if (!failingSince) failingSince = clock_.now();
       if (const auto duration = clock_.now() - *failingSince; duration > kTimeLimit) {
         LOG_ERROR("retried for {:.0f} seconds; giving up overwriting {}: {}", duration.count(), path, error);
