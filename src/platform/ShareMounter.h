@@ -18,9 +18,9 @@ struct NetworkShare {
 // Makes network shares part of the file system. Any thread.
 class ShareMounter {
  public:
-  // Codes are those of the system's mount program, whose own text is the description.
+  // Codes are those of the system's mount program, whose own text is the description. Only a refused login is an error
+  // of the POSIX domain: posix::kEAUTH.
   static constexpr std::string_view errorDomain = "UNCVolumeErrorDomain";
-  static constexpr int64_t kAuthenticationError = 80;  // POSIX: the server refused the login
 
   virtual ~ShareMounter() = default;
   // The mount point is an empty directory. Nobody but this user gets access. May take as long as connecting does.

@@ -7,9 +7,8 @@
 namespace kiv {
 
 bool isReadErrorOfDisk(const Error& error) {
-  constexpr int64_t kEBADMSG = 94;  // of file systems that find a wrong checksum
   return error.isErrorWithDomain(kPosixErrorDomain, posix::kEIO) ||
-         error.isErrorWithDomain(kPosixErrorDomain, kEBADMSG);
+         error.isErrorWithDomain(kPosixErrorDomain, posix::kEBADMSG);  // of file systems that find a wrong checksum
 }
 
 Result<> blameDirectory(const std::string& directory, const Error& error, const StorageLocationFS& slfs,

@@ -140,8 +140,12 @@ bool isTransient(const Error& error) {
   const auto& domain = error.domain();
   const auto code = error.code();
   if (code == -11 || error.isSSLError() || isTransientSSHError(error)) return true;  // -11 is a read time-out
-  if (domain == kPosixErrorDomain)
-    return isOneOf(code, {16, 32, 40, 41, 49, 50, 51, 52, 53, 54, 55, 56, 57, 60, 61, 64, 65, 89});
+  if (domain == kPosixErrorDomain) {
+    using namespace posix;
+    return isOneOf(code, {kEBUSY, kEPIPE, kEMSGSIZE, kEPROTOTYPE, kEADDRNOTAVAIL, kENETDOWN, kENETUNREACH, kENETRESET,
+                          kECONNABORTED, kECONNRESET, kENOBUFS, kEISCONN, kENOTCONN, kETIMEDOUT, kECONNREFUSED,
+                          kEHOSTDOWN, kEHOSTUNREACH, kECANCELED});
+  }
   if (domain == "kCFErrorDomainCFNetwork") return true;
   if (domain == kURLErrorDomain)
     return isOneOf(code, {url::kTimedOut, url::kHostNotFound, url::kCannotConnect, url::kConnectionLost,

@@ -101,10 +101,15 @@ Error posixError(int errorNumber, std::string_view text);
 
 // The numbers that posixError gives, to compare with. Never compare a code with a bare errno constant.
 namespace posix {
-inline constexpr int64_t kEPERM = 1, kENOENT = 2, kEINTR = 4, kEIO = 5, kEDEADLK = 11, kEACCES = 13, kEBUSY = 16,
-                         kEEXIST = 17, kENOTDIR = 20, kEISDIR = 21, kEINVAL = 22, kENOSPC = 28, kEROFS = 30,
-                         kEPIPE = 32, kEAGAIN = 35, kENOTSUP = 45, kENETUNREACH = 51, kENETRESET = 52, kECONNRESET = 54,
-                         kETIMEDOUT = 60, kECONNREFUSED = 61, kELOOP = 62, kENOTEMPTY = 66, kEDQUOT = 69, kENODATA = 93;
-}
+inline constexpr int64_t kEPERM = 1, kENOENT = 2, kEINTR = 4, kEIO = 5, kENXIO = 6, kEBADF = 9, kEDEADLK = 11,
+                         kEACCES = 13, kEBUSY = 16, kEEXIST = 17, kENODEV = 19, kENOTDIR = 20, kEISDIR = 21,
+                         kEINVAL = 22, kETXTBSY = 26, kENOSPC = 28, kEROFS = 30, kEPIPE = 32, kEAGAIN = 35,
+                         kEMSGSIZE = 40, kEPROTOTYPE = 41, kENOTSUP = 45, kEADDRNOTAVAIL = 49, kENETDOWN = 50,
+                         kENETUNREACH = 51, kENETRESET = 52, kECONNABORTED = 53, kECONNRESET = 54, kENOBUFS = 55,
+                         kEISCONN = 56, kENOTCONN = 57, kETIMEDOUT = 60, kECONNREFUSED = 61, kELOOP = 62,
+                         kEHOSTDOWN = 64, kEHOSTUNREACH = 65, kENOTEMPTY = 66, kEDQUOT = 69, kECANCELED = 89,
+                         kENODATA = 93, kEBADMSG = 94;
+inline constexpr int64_t kEAUTH = 80;  // a server refused the login; Linux itself has no such error
+}  // namespace posix
 
 }  // namespace kiv

@@ -292,14 +292,14 @@ void BackupRunner::doRunPlan() {
 
 bool BackupRunner::storageLocationIsReachable() {
   run_.progress.phase = RunPhase::checkingReachability;
-  constexpr int64_t kAuthenticationError = 80, kFingerprintChanged = -30;
+  constexpr int64_t kFingerprintChanged = -30;
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;
     const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.environment.storage,
                                                       run_.environment.serviceSettings, &run_.control);
     if (reachable) return true;
     const Error& error = reachable.error();
-    const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, kAuthenticationError);
+    const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, posix::kEAUTH);
     // Another server may have the address in a network where this computer is only for today: a later try may succeed.
     const bool isOtherServer = error.isErrorWithDomain("SFTPServerErrorDomain", kFingerprintChanged);
     const bool isError = isRefused || isOtherServer;

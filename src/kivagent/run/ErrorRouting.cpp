@@ -12,8 +12,6 @@
 namespace kiv {
 namespace {
 
-constexpr int64_t kEBADF = 9;
-
 std::string internalErrorText() {
   std::string text = "An internal error occurred.";
   if (!settings::kSupportAddress.empty())
@@ -46,8 +44,8 @@ bool isServerAway(const Error& error) {
     return error.code() == url::kHostNotFound || error.code() == url::kCannotConnect || error.code() == url::kOffline ||
            error.integer(HTTPTransactionImpl::kWasNotSent);
   // Of SFTP servers. No file that is backed up fails with the first one.
-  constexpr int64_t kAddressNotAvailable = 49, kServerUnavailable = -37;
-  return error.isErrorWithDomain(kPosixErrorDomain, kAddressNotAvailable) ||
+  constexpr int64_t kServerUnavailable = -37;
+  return error.isErrorWithDomain(kPosixErrorDomain, posix::kEADDRNOTAVAIL) ||
          error.isErrorWithDomain("SFTPServerErrorDomain", kServerUnavailable);
 }
 
@@ -83,7 +81,7 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
   else if (context.itemHasVanished)
     treatment.kind = Kind::drop;
   else if (isPosix && context.subject == ErrorSubject::metadata &&
-           (error.code() == posix::kENOTSUP || error.code() == kEBADF || error.code() == posix::kENODATA))
+           (error.code() == posix::kENOTSUP || error.code() == posix::kEBADF || error.code() == posix::kENODATA))
     treatment.kind = Kind::log;
   return treatment;
 }

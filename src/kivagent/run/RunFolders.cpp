@@ -114,7 +114,7 @@ std::shared_ptr<APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const 
   if (created) {
     run.log.writeLine("Created APFS snapshot for " + name);
     snapshot->second = *std::move(created);
-  } else if (created.error().code() == posixError(ETXTBSY, "").code()) {
+  } else if (created.error().code() == posix::kETXTBSY) {
     run.log.writeLine("A swap file is in use there, which rules out snapshots; reading files live");
   } else {
     run.errors.errorOccurred(created.error());

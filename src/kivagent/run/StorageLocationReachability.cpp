@@ -14,7 +14,6 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kErrorDomain = "StorageLocationReachabilityErrorDomain";
-constexpr int64_t kAuthenticationError = 80;
 
 // For services on the internet.
 Result<> hostReachable(const std::string& url) {
@@ -48,7 +47,7 @@ Result<> isFolderReachable(const StorageLocation& location, const StorageService
   const bool isShare = path.starts_with("//");
   if (isShare && colons == 1) {
     auto connected = canConnect(location, services, opDelegate);
-    if (connected || connected.error().isErrorWithDomain(kPosixErrorDomain, kAuthenticationError)) return connected;
+    if (connected || connected.error().isErrorWithDomain(kPosixErrorDomain, posix::kEAUTH)) return connected;
     const std::string& reason = connected.error().description();
     return fail(
         Error(kErrorDomain, -1, fmt::format("unable to connect to {}{}{}", name, reason.empty() ? "" : ": ", reason))
@@ -83,7 +82,7 @@ Result<> isStorageLocationReachable(const StorageLocation& location, const Stora
     if (connected || connected.error().domain() != "SFTPServerErrorDomain" ||
         !std::ranges::count(kLoginErrors, connected.error().code()))
       return connected;
-    return fail(kPosixErrorDomain, kAuthenticationError, connected.error().description());
+    return fail(kPosixErrorDomain, posix::kEAUTH, connected.error().description());
   }
   if (provider.isPremium) {
     const std::string url = TRY(settings.url("online"));

@@ -128,8 +128,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     names = TRY(directory_->names());
     return {};
   });
-  if (!listed && isMountPoint_ &&
-      (listed.error().isNotFound() || listed.error().code() == posixError(ENODEV, "").code())) {
+  if (!listed && isMountPoint_ && (listed.error().isNotFound() || listed.error().code() == posix::kENODEV)) {
     missVolume(worker, path);
     return std::nullopt;
   }

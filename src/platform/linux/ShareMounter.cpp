@@ -45,7 +45,7 @@ Error errorOf(const Task& task) {
             output.empty() ? "(no error information available)" : std::string(output)};
   const std::string text(output.substr(colon + 2, output.find('\n', colon) - colon - 2));
   if (output.substr(start + kStart.size()).starts_with(fmt::format("({})", EACCES)))
-    return {kPosixErrorDomain, ShareMounter::kAuthenticationError, text};
+    return {kPosixErrorDomain, posix::kEAUTH, text};
   return {ShareMounter::errorDomain, task.exitCode(), text};
 }
 

@@ -185,9 +185,8 @@ Result<> SFTPServerImpl::openSocket() {
 
   const addrinfo hints{.ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
-  constexpr int64_t kAddressNotAvailable = 49;  // as macOS numbers it
   if (::getaddrinfo(host.c_str(), std::to_string(login_.port).c_str(), &hints, &found) != 0)
-    return fail(kPosixErrorDomain, kAddressNotAvailable, "unable to resolve host " + host);
+    return fail(kPosixErrorDomain, posix::kEADDRNOTAVAIL, "unable to resolve host " + host);
   const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> address(found, ::freeaddrinfo);
 
   socket_ = Descriptor(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));

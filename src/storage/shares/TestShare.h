@@ -29,7 +29,7 @@ class TestShare final : public ShareMounter {
 
   Result<> mount(const NetworkShare& share, const std::string& mountPoint) override {
     if (isDown) return fail(errorDomain, 32, "could not connect");
-    if (share.password != password) return fail(kPosixErrorDomain, kAuthenticationError, "Permission denied");
+    if (share.password != password) return fail(kPosixErrorDomain, posix::kEAUTH, "Permission denied");
     if (!succeeds({"mount", "-o", "loop", image_, mountPoint})) return fail(errorDomain, 1, "can't mount the image");
     ++mountCount;
     return {};

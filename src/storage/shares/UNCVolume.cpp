@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "core/base/Text.h"
@@ -49,9 +50,10 @@ void UNCVolume::unmountIfIdleFor(std::chrono::nanoseconds time) {
 bool UNCVolume::isLostConnection(const Error& error) const {
   if (error.code() == code::kNotMounted) return true;
   const bool isPosix = error.domain() == kPosixErrorDomain;
+  using namespace posix;
   // EINVAL is not among these: it is the answer to names that the server can't have.
-  for (const int number : {EIO, ENXIO, EBADF, EPIPE, ENETDOWN, ECONNRESET, ENOTCONN, ETIMEDOUT, EHOSTDOWN})
-    if (isPosix && error.code() == posixError(number, "").code()) return true;
+  constexpr int64_t kLost[] = {kEIO, kENXIO, kEBADF, kEPIPE, kENETDOWN, kECONNRESET, kENOTCONN, kETIMEDOUT, kEHOSTDOWN};
+  if (isPosix && std::ranges::count(kLost, error.code())) return true;
   return (isPosix || error.isNotFound()) && !isMountPoint(mountPoint_).value_or(true);
 }
 
