@@ -270,12 +270,15 @@ void Database::interrupt() {
   sqlite3_interrupt(connection_.handle_);
 }
 
+bool isDamage(const Error& error) {
+  return error.isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT) ||
+         error.isErrorWithDomain(kSQLiteErrorDomain, SQLITE_NOTADB);
+}
+
 Result<std::unique_ptr<Database>> openOrBeginAnew(const std::string& path,
                                                   const std::function<Result<std::unique_ptr<Database>>()>& open) {
   auto database = open();
-  if (database || !(database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_CORRUPT) ||
-                    database.error().isErrorWithDomain(kSQLiteErrorDomain, SQLITE_NOTADB)))
-    return database;
+  if (database || !isDamage(database.error())) return database;
   LOG_ERROR("{} is damaged; beginning a new one: {}", path, database.error());
   for (const char* suffix : {"", "-shm", "-wal", "-journal"}) ::unlink((path + suffix).c_str());
   return open();

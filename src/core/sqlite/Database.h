@@ -193,6 +193,9 @@ class Database {
   Durability durability_ = Durability::normal;
 };
 
+// Whether a file is damaged, or no database at all.
+bool isDamage(const Error& error);
+
 // Opens a database whose content can be had again. A file that proves to be damaged is removed, and `open` makes a new
 // one.
 Result<std::unique_ptr<Database>> openOrBeginAnew(const std::string& path,

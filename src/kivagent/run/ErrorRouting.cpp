@@ -1,6 +1,7 @@
 #include "kivagent/run/ErrorRouting.h"
 
 #include <fmt/format.h>
+#include <sqlite3.h>
 
 #include "core/base/Settings.h"
 #include "core/http/HTTPTransactionImpl.h"
@@ -68,8 +69,9 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
       .maySucceedLater =
           error.code() == code::kNotMounted || error.code() == code::kConnectionLost || isServerAway(error),
       .holdsUpRemoval = context.itemHasTextName && !context.itemIsClosedMount && context.subject != ErrorSubject::plan};
-  if (error.domain() == kSQLiteErrorDomain && context.subject != ErrorSubject::agent)
-    treatment.indexIsCorrupt = error.code() == 11 || error.code() == 8 || error.code() == 26;
+  // An index that can't be written is built anew, too.
+  if (context.subject != ErrorSubject::agent)
+    treatment.indexIsCorrupt = isDamage(error) || error.isErrorWithDomain(kSQLiteErrorDomain, SQLITE_READONLY);
   // Nobody starts a backup again that isn't due. It goes on, and lacks only what could not be stored meanwhile.
   if (context.backupIsDue && context.subject != ErrorSubject::agent && isServerAway(error))
     treatment.stopReason = error.description();

@@ -1,6 +1,7 @@
 #include "kivagent/store/ServerDatabase.h"
 
 #include <fmt/format.h>
+#include <sqlite3.h>
 #include <sys/stat.h>
 
 #include <cstdio>
@@ -136,12 +137,9 @@ Result<> ServerDatabase::initializeDB() {
 }
 
 Error ServerDatabase::explained(const Error& error) const {
-  constexpr int64_t kCorrupt = 11, kFull = 13, kNotADatabase = 26;
-  if (error.isErrorWithDomain(kSQLiteErrorDomain, kFull))
+  if (error.isErrorWithDomain(kSQLiteErrorDomain, SQLITE_FULL))
     return error.errorWithModifiedDescription(fmt::format("There is no room for {}: {}", path_, error.description()));
-  if (!error.isErrorWithDomain(kSQLiteErrorDomain, kCorrupt) &&
-      !error.isErrorWithDomain(kSQLiteErrorDomain, kNotADatabase))
-    return error;
+  if (!isDamage(error)) return error;
   return error.errorWithModifiedDescription(fmt::format(
       "{0} is damaged ({1}), so there are no backups. Stop the agent, remove the file and {0}-wal, put a copy of the "
       "file in its place or begin without plans and storage locations, and start the agent again.",
