@@ -33,7 +33,8 @@ Result<std::optional<Error>> BackupSetCleaner::removeFile(std::string_view what,
   // refused record is a failure then.
   const auto status = error.integer("HTTPStatusCode");
   const bool isRecord = what == kBackupRecord;
-  const bool isS3Refusal = error.isErrorWithDomain("S3ServiceErrorDomain", -51002) && (status == 403 || status == 400);
+  const bool isS3Refusal =
+      error.isErrorWithDomain("S3ServiceErrorDomain", s3::kHTTPError) && (status == 403 || status == 400);
   if (isS3Refusal && (locksObjects_ || !isRecord)) {
     LOG_INFO("remove {} {}: access denied ({})", what, relativePath,
              isRecord ? "object lock enabled" : "possibly because it's locked");

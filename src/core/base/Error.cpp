@@ -131,7 +131,9 @@ bool isTransientSSHError(const Error& error) {
     return true;
   }
   auto sftp = error.integer("libssh2SFTPError");
-  if (*session != -31 || !sftp || !isOneOf(*sftp, {5, 6, 7})) return false;
+  constexpr int64_t kRefusedByServer = -31, kBadMessage = 5, kNoConnection = 6, kConnectionLost = 7;
+  if (*session != kRefusedByServer || !sftp || !isOneOf(*sftp, {kBadMessage, kNoConnection, kConnectionLost}))
+    return false;
   LOG_DEBUG("SFTP error is transient: {}", *sftp);
   return true;
 }
@@ -151,12 +153,12 @@ bool isTransient(const Error& error) {
     return isOneOf(code, {url::kTimedOut, url::kHostNotFound, url::kCannotConnect, url::kConnectionLost,
                           url::kLookupFailed, url::kUnavailable, url::kOffline, url::kBadReply});
   if (domain == "NSOSStatusErrorDomain") return code >= -9849 && code <= -9800;  // of TLS
-  if (domain == "SFTPServerErrorDomain" && code == -37) {
+  if (domain == "SFTPServerErrorDomain" && code == sftp::kServerUnavailable) {
     LOG_DEBUG("SFTP error is transient: ERROR_SFTP_SERVER_UNAVAILABLE");
     return true;
   }
   if (domain == "S3ServiceErrorDomain") {
-    if (code != -51002) return code == 503 || code == 408;
+    if (code != s3::kHTTPError) return code == 503 || code == 408;
     if (error.text("AmazonCode") != "PoorAccountStanding") return true;
     LOG_DEBUG("Wasabi account probably has invalid billing info");
     return false;
@@ -166,7 +168,7 @@ bool isTransient(const Error& error) {
   if (domain == "KivProServiceErrorDomain") return code == 500;
   if (domain == "PCloudRequestErrorDomain") return code >= 4000 && code <= 5999;
   if (domain == "GoogleDriveErrorDomain")
-    return (code != 429 && isServerTrouble(code)) || (code == -12 && isGoogleQuotaError(error));
+    return (code != 429 && isServerTrouble(code)) || (code == code::kRefused && isGoogleQuotaError(error));
   if (domain == "B2ErrorDomain")
     return isServerTrouble(code) ||
            (code == 400 && error.text("b2Message").value_or("").contains("java.net.SocketTimeoutException"));

@@ -94,6 +94,14 @@ inline constexpr int64_t kCancelled = -999, kMalformed = -1000, kTimedOut = -100
                          kTLSFailed = -1200, kUntrustedServer = -1202, kClientCertificateRefused = -1205;
 }
 
+// Codes of SFTPServerErrorDomain and S3ServiceErrorDomain. Rooms that can't use those classes compare them, too.
+namespace sftp {
+inline constexpr int64_t kFingerprintChanged = -30, kServerUnavailable = -37;
+}
+namespace s3 {
+inline constexpr int64_t kHTTPError = -51002;  // with "HTTPStatusCode", and what the service says: "AmazonCode"
+}
+
 // Makes the error of a failed system call: "<text>: <the system's own text>". This is the only place where errno
 // becomes an error. The codes leave the process (in backup records, over the API), where readers expect macOS's
 // numbers.

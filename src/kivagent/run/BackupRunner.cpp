@@ -292,7 +292,6 @@ void BackupRunner::doRunPlan() {
 
 bool BackupRunner::storageLocationIsReachable() {
   run_.progress.phase = RunPhase::checkingReachability;
-  constexpr int64_t kFingerprintChanged = -30;
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;
     const auto reachable = isStorageLocationReachable(run_.request.storageLocation, run_.environment.storage,
@@ -301,7 +300,7 @@ bool BackupRunner::storageLocationIsReachable() {
     const Error& error = reachable.error();
     const bool isRefused = error.isErrorWithDomain(kPosixErrorDomain, posix::kEAUTH);
     // Another server may have the address in a network where this computer is only for today: a later try may succeed.
-    const bool isOtherServer = error.isErrorWithDomain("SFTPServerErrorDomain", kFingerprintChanged);
+    const bool isOtherServer = error.isErrorWithDomain("SFTPServerErrorDomain", sftp::kFingerprintChanged);
     const bool isError = isRefused || isOtherServer;
     if (!isError && run_.control.wait(std::chrono::seconds(3)) && tries < 5) continue;
     run_.control.giveUp(error.description(), isRefused ? RunControl::Cause::lasting : RunControl::Cause::passing);

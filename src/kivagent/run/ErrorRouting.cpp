@@ -45,9 +45,8 @@ bool isServerAway(const Error& error) {
     return error.code() == url::kHostNotFound || error.code() == url::kCannotConnect || error.code() == url::kOffline ||
            error.integer(HTTPTransactionImpl::kWasNotSent);
   // Of SFTP servers. No file that is backed up fails with the first one.
-  constexpr int64_t kServerUnavailable = -37;
   return error.isErrorWithDomain(kPosixErrorDomain, posix::kEADDRNOTAVAIL) ||
-         error.isErrorWithDomain("SFTPServerErrorDomain", kServerUnavailable);
+         error.isErrorWithDomain("SFTPServerErrorDomain", sftp::kServerUnavailable);
 }
 
 ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context) {

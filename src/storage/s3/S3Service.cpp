@@ -56,7 +56,7 @@ std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& repl
     return failure(code::kArchived, fmt::format("{} not downloadable", objectOf(request)));
   const std::string status = fmt::format("{}{}{}", reply.status, code.empty() ? "" : " ", code);
   const Error error = failure(
-      S3Service::kHTTPError,
+      s3::kHTTPError,
       message.empty() ? fmt::format("{}: the service answered with status {}", objectOf(request), status) : message);
   if (reply.status == 301)
     return error.errorWithModifiedDescription(

@@ -22,7 +22,6 @@ namespace kiv {
 class S3Service final {
  public:
   static constexpr std::string_view errorDomain = "S3ServiceErrorDomain";
-  static constexpr int64_t kHTTPError = -51002;     // with "HTTPStatusCode", and what the service says: "AmazonCode"
   static constexpr const char* kRegion = "Region";  // in errors: the one that should have been asked
 
   // The location says where the service is; its user name is the key's id.

@@ -100,13 +100,13 @@ TEST_F(S3ServiceTest, RepeatsOnlyWhatCanGetBetter) {
     int64_t error;
   };
   for (const auto& [status, code, requests, error] : {
-           Case{503, "SlowDown", 7, S3Service::kHTTPError},
-           Case{400, "RequestTimeout", 7, S3Service::kHTTPError},
-           Case{409, "OperationAborted", 7, S3Service::kHTTPError},
-           Case{403, "RequestTimeTooSkewed", 1, S3Service::kHTTPError},
-           Case{403, "AccessDenied", 1, S3Service::kHTTPError},
-           Case{501, "NotImplemented", 1, S3Service::kHTTPError},
-           Case{503, "GlacierExpeditedRetrievalNotAvailable", 1, S3Service::kHTTPError},
+           Case{503, "SlowDown", 7, s3::kHTTPError},
+           Case{400, "RequestTimeout", 7, s3::kHTTPError},
+           Case{409, "OperationAborted", 7, s3::kHTTPError},
+           Case{403, "RequestTimeTooSkewed", 1, s3::kHTTPError},
+           Case{403, "AccessDenied", 1, s3::kHTTPError},
+           Case{501, "NotImplemented", 1, s3::kHTTPError},
+           Case{503, "GlacierExpeditedRetrievalNotAvailable", 1, s3::kHTTPError},
            Case{403, "InvalidObjectState", 1, code::kArchived},
            Case{404, "NoSuchKey", 1, -2},
        }) {

@@ -22,7 +22,6 @@ namespace kiv {
 
 namespace {
 
-constexpr int64_t kServerUnavailable = -37, kFingerprintChanged = -30;
 // These sizes keep 2 MB under way, which fills a line with long delays: when reading, the library asks for four times
 // what there is room for. With more, OpenSSH's server spends its time on its own queue.
 constexpr size_t kReadSize = 500'000, kWriteSize = 2'000'000;
@@ -201,7 +200,7 @@ Result<> SFTPServerImpl::openSocket() {
   }
   if (refusal_) return fail(*refusal_);
   if (error)
-    return fail(errorDomain, kServerUnavailable,
+    return fail(errorDomain, sftp::kServerUnavailable,
                 fmt::format("Failed to connect to {} at port {}: {}", host, login_.port, ::strerrordesc_np(error)));
   // A request must not wait for the answer to the one before.
   const int on = 1;
@@ -223,7 +222,7 @@ Result<> SFTPServerImpl::checkFingerprint(bool update) {
   if (!stored) return fail(stored.error());
   if (std::ranges::equal(*stored, fingerprint)) return {};
   return fail(
-      errorDomain, kFingerprintChanged,
+      errorDomain, sftp::kFingerprintChanged,
       fmt::format("Fingerprint for {} has changed from {} to {}. If the server has got a new key, accept it with "
                   "POST /api/v1/storageLocations/acceptFingerprint {{\"storageLocationId\": ...}}",
                   login_.hostname, hexStringWithData(*stored), hexStringWithData(fingerprint)));

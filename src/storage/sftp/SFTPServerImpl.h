@@ -27,7 +27,7 @@ struct SFTPLogin {
 // One authenticated connection to an SFTP server, for one thread at a time. It never reconnects: after a transient
 // error it is closed, and everything else fails at once.
 //
-// The first connection to a host name stores the fingerprint of the server's key; later ones refuse another key (-30).
+// The first connection to a host name stores the fingerprint of the server's key; later ones refuse another key.
 // Failures of the library and of the server carry "libssh2SessionError", and "libssh2SFTPError" when the server refused
 // a request, whose status is the code then.
 class SFTPServerImpl final {
