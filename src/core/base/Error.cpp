@@ -141,7 +141,7 @@ bool isTransientSSHError(const Error& error) {
 bool isTransient(const Error& error) {
   const auto& domain = error.domain();
   const auto code = error.code();
-  if (code == -11 || error.isSSLError() || isTransientSSHError(error)) return true;  // -11 is a read time-out
+  if (code == code::kReadTimeout || error.isSSLError() || isTransientSSHError(error)) return true;
   if (domain == kPosixErrorDomain) {
     using namespace posix;
     return isOneOf(code, {kEBUSY, kEPIPE, kEMSGSIZE, kEPROTOTYPE, kEADDRNOTAVAIL, kENETDOWN, kENETUNREACH, kENETRESET,

@@ -73,6 +73,7 @@ class Error {
 namespace code {
 inline constexpr int64_t kNotFound = -2;  // the thing asked for does not exist
 inline constexpr int64_t kStopped = -7;
+inline constexpr int64_t kReadTimeout = -11;
 inline constexpr int64_t kRefused = -12;
 inline constexpr int64_t kLoginRevoked = -26;  // the user has to log in to the service again
 inline constexpr int64_t kNotMounted = -35;    // ends a run, as do kInternalError and kConnectionLost

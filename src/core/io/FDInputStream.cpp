@@ -53,7 +53,7 @@ Result<> FDInputStream::waitUntilReadable() {
   const int milliseconds = timeout_ ? static_cast<int>(timeout_->count()) : -1;
   const int ready = static_cast<int>(TEMP_FAILURE_RETRY(::poll(&waited, 1, milliseconds)));
   if (ready < 0) return callFailed("poll", label_, "failed to wait for " + label_);
-  if (ready == 0) return fail("InputStreamErrorDomain", -11, "read timeout");
+  if (ready == 0) return fail("InputStreamErrorDomain", code::kReadTimeout, "read timeout");
   return {};
 }
 

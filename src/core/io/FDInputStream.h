@@ -16,8 +16,8 @@ class FDInputStream final : public InputStream {
     uint64_t offset, length;
   };
 
-  // A read that waits longer than the time-out fails with -11. The label names the stream in messages. A descriptor
-  // given as a plain number stays the caller's, who closes it.
+  // A read that waits longer than the time-out fails with kReadTimeout. The label names the stream in messages. A
+  // descriptor given as a plain number stays the caller's, who closes it.
   FDInputStream(int descriptor, std::string label, Timeout timeout = {});
   FDInputStream(Descriptor descriptor, std::string label, Timeout timeout = {});
   // A part of a file, wherever the descriptor's own position is. Ends early when the file does.
