@@ -12,7 +12,7 @@
 namespace kiv {
 
 // Cuts one file's contents into the blobs that are stored. Belongs to one worker. Reads exactly the file size it was
-// made with; a file that ends before that fails with -4.
+// made with; a file that ends before that fails with BufferedInputStream::kEndedEarly.
 class Chunker {
  public:
   Chunker(InputStream& inputStream, uint64_t fileSize, uint64_t maxChunkSize)

@@ -10,7 +10,6 @@ namespace kiv {
 
 namespace {
 
-constexpr std::string_view kErrorDomain = "SimpleBufferedInputStreamErrorDomain";
 constexpr uint64_t kMaximumLength = uint64_t{1} << 31;
 
 }  // namespace
@@ -49,7 +48,8 @@ Result<size_t> BufferedInputStream::readUntilFull(ByteSpan into) {
 }
 
 std::unexpected<Error> BufferedInputStream::endedAfter(uint64_t received, uint64_t wanted) const {
-  return fail(kErrorDomain, -4, fmt::format("{} EOF after {} of {} bytes received", description(), received, wanted));
+  return fail(errorDomain, kEndedEarly,
+              fmt::format("{} EOF after {} of {} bytes received", description(), received, wanted));
 }
 
 Result<> BufferedInputStream::readExactlyAcrossWindows(ByteSpan into) {
@@ -78,7 +78,7 @@ Result<Bytes> BufferedInputStream::readExactly(uint64_t length) {
 
 Result<uint8_t> BufferedInputStream::readByte() {
   if (available() == 0) setWindow(TRY(nextWindow()));
-  if (available() == 0) return fail(kErrorDomain, -4, description() + " EOF");
+  if (available() == 0) return fail(errorDomain, kEndedEarly, description() + " EOF");
   return *next_++;
 }
 
@@ -94,7 +94,7 @@ Result<std::string> BufferedInputStream::readLine() {
       continue;
     }
     next_ = lineFeed + 1;
-    if (!isUTF8(line)) return fail(kErrorDomain, -1, description() + " line is not UTF-8");
+    if (!isUTF8(line)) return fail(errorDomain, -1, description() + " line is not UTF-8");
     return line;
   }
 }

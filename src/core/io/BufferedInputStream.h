@@ -10,9 +10,12 @@ namespace kiv {
 // need no virtual call per field.
 class BufferedInputStream : public InputStream {
  public:
+  static constexpr std::string_view errorDomain = "SimpleBufferedInputStreamErrorDomain";
+  static constexpr int64_t kEndedEarly = -4;
+
   Result<size_t> read(ByteSpan into) final;
 
-  // Fails with -4 when the stream ends first.
+  // Fails with kEndedEarly when the stream ends first.
   Result<> readExactly(ByteSpan into) {
     if (into.size() <= available()) [[likely]] {
       if (!into.empty()) std::memcpy(into.data(), next_, into.size());

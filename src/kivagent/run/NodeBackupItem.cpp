@@ -6,7 +6,6 @@
 namespace kiv {
 namespace {
 
-constexpr int64_t kEndedEarly = -4;
 constexpr uint64_t kLeastHoles = 65'536;  // fewer bytes are not worth a list
 constexpr std::chrono::minutes kYoung{1};
 
@@ -40,7 +39,8 @@ class Reader {
     const RunProgress::Upload upload(run_.progress, folder_.realLocalPath(path_), item_.size);
     auto node = readFile();
     // The file became shorter while it was read. Its new size is the one to store.
-    if (!node && node.error().code() == kEndedEarly) node = readFile();
+    if (!node && node.error().isErrorWithDomain(BufferedInputStream::errorDomain, BufferedInputStream::kEndedEarly))
+      node = readFile();
     if (node && item_.wasDataless) run_.evictor.enqueueLocalPath(folder_.realLocalPath(path_));
     if (node && wasUploaded_) {
       ++run_.progress.filesUploaded;
