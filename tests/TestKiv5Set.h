@@ -10,7 +10,7 @@
 #include "backupset/earlier/Kiv5CacheJobManager.h"
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/earlier/Kiv5Repo.h"
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/TestRoot.h"
 #include "core/codec/GZip.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/InParallel.h"
 #include "core/base/ZoLog.h"
 

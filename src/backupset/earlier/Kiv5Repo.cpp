@@ -4,7 +4,7 @@
 
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/earlier/Kiv5Records.h"
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 
 namespace kiv {
 namespace {

@@ -11,7 +11,7 @@
 #include "backupset/index/Upkeep.h"
 #include "backupset/loader/NodeLoader.h"
 #include "backupset/read/DamagedDirectory.h"
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
 #include "core/base/Text.h"

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/io/FDOutputStream.h"
 #include "core/io/Files.h"

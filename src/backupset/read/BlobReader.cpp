@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/codec/GZip.h"
 #include "core/codec/LZ4Compressor.h"
 #include "core/crypto/Digest.h"

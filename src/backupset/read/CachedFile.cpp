@@ -8,7 +8,7 @@
 #include <filesystem>
 
 #include "backupset/format/BackupSetPaths.h"
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/base/Text.h"
 #include "core/crypto/Random.h"

@@ -2,7 +2,7 @@
 
 #include "backupset/earlier/Kiv5Commits.h"
 #include "backupset/loader/BackupSetDBLoader.h"
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 #include "core/codec/PropertyList.h"

@@ -12,7 +12,7 @@
 #include "backupset/earlier/Kiv5KeySet.h"
 #include "backupset/format/BackupConfig.h"
 #include "backupset/format/BackupSetPaths.h"
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 #include "backupset/read/PlanKeySet.h"
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"

@@ -1,4 +1,4 @@
-#include "backupset/read/PackRecord.h"
+#include "backupset/read/Kiv5PackRecord.h"
 
 #include <fmt/format.h>
 
