@@ -5,7 +5,7 @@
 #include "kivagent/server/Adoption.h"
 #include "kivagent/server/BackupSetJobs.h"
 #include "kivagent/server/BackupSets.h"
-#include "kivagent/server/PlanReports.h"
+#include "kivagent/server/ClientJSON.h"
 
 namespace kiv {
 

@@ -1,7 +1,7 @@
 #include "kivagent/api/Replies.h"
 #include "kivagent/api/RequestHandlers.h"
 #include "kivagent/server/BackupSetJobs.h"
-#include "kivagent/server/PlanReports.h"
+#include "kivagent/server/ClientJSON.h"
 #include "kivagent/server/Plans.h"
 
 namespace kiv {

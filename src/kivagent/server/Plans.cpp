@@ -18,8 +18,8 @@
 #include "core/io/Files.h"
 #include "kivagent/activity/ReportMailer.h"
 #include "kivagent/run/ExcludeExpressions.h"
+#include "kivagent/server/ClientJSON.h"
 #include "kivagent/server/OnlineService.h"
-#include "kivagent/server/PlanReports.h"
 #include "model/BackupPlanSchedule.h"
 #include "platform/Computer.h"
 

@@ -1,4 +1,4 @@
-#include "kivagent/server/PlanReports.h"
+#include "kivagent/server/ClientJSON.h"
 
 #include <algorithm>
 
@@ -18,7 +18,7 @@ Json textOfDate(const std::optional<Date>& date) {
   return date ? Json(textFromDate(*date, "yyyy-MM-ddTHH:mm:ss.SSSZ")) : Json();
 }
 
-// Logs a failure: the rest of a report goes on without these figures.
+// Logs a failure: clients get everything else.
 std::optional<IndexFigures::Figures> figuresForBackupPlan(KivServer& server, const BackupPlan& plan) {
   if (!plan.active || !plan.backupSetIsInitialized || !plan.storageLocationDbId) return {};
   const auto location = server.locations.storageLocationWithDbId(*plan.storageLocationDbId);

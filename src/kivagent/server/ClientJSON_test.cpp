@@ -1,13 +1,13 @@
-#include "kivagent/server/PlanReports.h"
+#include "kivagent/server/ClientJSON.h"
 
 #include "kivagent/server/TestServer.h"
 
 namespace kiv {
 namespace {
 
-using PlanReportsTest = TestServer;
+using ClientJSONTest = TestServer;
 
-TEST_F(PlanReportsTest, TellWhatAPlanHasStored) {
+TEST_F(ClientJSONTest, TellsWhatAPlanHasStored) {
   EXPECT_TRUE(statsJSON(*server_).value()["lastBackedUp"].is_null());
   write("source/file", std::string(1000, 'x'));
   const auto plan = addPlan();
@@ -36,7 +36,7 @@ TEST_F(PlanReportsTest, TellWhatAPlanHasStored) {
   EXPECT_GT(statsJSON(*server_).value()["totalStoredBytes"], stored);
 }
 
-TEST_F(PlanReportsTest, SayWhatEachBackupSetOfALocationIs) {
+TEST_F(ClientJSONTest, SaysWhatEachBackupSetOfALocationIs) {
   const std::string_view propertyList = R"(<?xml version="1.0" encoding="UTF-8"?><plist version="1.0"><dict>
       <key>userName</key><string>a &amp; b</string></dict></plist>)";
   struct {
