@@ -120,7 +120,7 @@ BackupPlan BackupPlan::fromJSON(const Json& json, Form form) {
     field = value;
   };
   replaceNull("threadCount", plan.threadCount, 5);
-  replaceNull("datalessFilesOption", plan.datalessFilesOption, 0);
+  replaceNull("datalessFilesOption", plan.datalessFilesOption, kReportDatalessFiles);
   replaceNull("cpuUsage", plan.cpuUsage, 50);
 
   if (const Json* interfaces = json::array(json, "excludedNetworkInterfaces"))

@@ -51,7 +51,9 @@ struct BackupPlan {
   std::optional<std::string> name;
   std::string planUUID;     // names the backup set
   int64_t threadCount = 0;  // less than 1 means 1
-  int32_t datalessFilesOption = 0;
+  // What becomes of files whose contents are only in the cloud. Any other number reports them, too.
+  enum : int32_t { kReportDatalessFiles = 0, kIgnoreDatalessFiles = 1, kReadDatalessFiles = 2 };
+  int32_t datalessFilesOption = kReportDatalessFiles;
   bool pauseOnBattery = false;
   bool includeNewVolumes = false;
   bool useBuzhash = false;

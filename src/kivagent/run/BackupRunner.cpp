@@ -36,9 +36,9 @@ std::string_view nameOf(RunRequest::Mode mode) {
 }
 
 std::string_view datalessPolicy(int32_t option) {
-  constexpr std::string_view kTexts[] = {"Report cloud-only files as errors", "Ignore cloud-only files",
-                                         "Materialize cloud-only files"};
-  return option >= 0 && option < 3 ? kTexts[option] : "";
+  if (option == BackupPlan::kReportDatalessFiles) return "Report cloud-only files as errors";
+  if (option == BackupPlan::kIgnoreDatalessFiles) return "Ignore cloud-only files";
+  return option == BackupPlan::kReadDatalessFiles ? "Materialize cloud-only files" : "";
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ std::optional<RunErrors::Obstacle> RunErrors::obstacle() const {
 
 void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFolder* folder,
                        const std::optional<std::string>& relativePath, bool pathIsDirectory) {
-  context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == 1;
+  context.ignoresDatalessFiles = run_.request.plan.datalessFilesOption == BackupPlan::kIgnoreDatalessFiles;
   context.isPremiumStorage = run_.request.storageLocation.provider().isPremium;
   context.runIsStopping = run_.control.stopRequested();
   // Where a thin line is often cut, a long upload may fail although the server is hardly ever away. That costs the run

@@ -13,7 +13,6 @@ namespace kiv {
 namespace {
 
 constexpr std::string_view kTreeErrorDomain = "TreeBackupItemErrorDomain";
-constexpr int32_t kMaterialize = 2;  // the plan's option to read cloud-only files
 
 // Where desktops mount removable disks. A disk's directory goes together with the disk, and all of /run in a restart.
 bool isForRemovableDisks(const std::string& directory) {
@@ -199,7 +198,8 @@ bool TreeBackupItem::isWanted(BackupItemWorker& worker, const std::string& name,
                              directory_->pathOf(name), status);
     return false;
   }
-  if (status.isDataless() && !status.isDirectory() && run.request.plan.datalessFilesOption != kMaterialize) {
+  if (status.isDataless() && !status.isDirectory() &&
+      run.request.plan.datalessFilesOption != BackupPlan::kReadDatalessFiles) {
     run.errors.errorOccurred(Error(kPosixErrorDomain, posix::kEDEADLK,
                                    "Unable to materialize dataless file: Cloud file contents not present on disk"),
                              folder_, directory_->pathOf(name), status);
