@@ -88,6 +88,11 @@ std::string stringByDeletingTrailingSlash(std::string_view path) {
   return std::string(path);
 }
 
+bool isAtOrBelow(std::string_view path, std::string_view directory) {
+  if (directory.ends_with('/')) directory.remove_suffix(1);
+  return path.starts_with(directory) && (path.size() == directory.size() || path[directory.size()] == '/');
+}
+
 bool isURLCharacter(char c) {
   return isLetter(c) || isDigit(c) || std::string_view("-._~!*'();:@&=+$,/?%#[]").contains(c);
 }

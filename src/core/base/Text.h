@@ -21,6 +21,8 @@ std::string lastPathComponent(std::string_view path);
 
 std::string slashed(std::string_view path);                        // ends with a slash
 std::string stringByDeletingTrailingSlash(std::string_view path);  // one at most; "/" stays
+// Whether the path is the directory's, or leads to something in it, at any depth. A trailing slash doesn't matter.
+bool isAtOrBelow(std::string_view path, std::string_view directory);
 
 // --- URLs, XML, mail ---
 

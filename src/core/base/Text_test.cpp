@@ -33,6 +33,12 @@ TEST(Text, JoinsAndSplitsPaths) {
     EXPECT_EQ(stringByDeletingTrailingSlash(path), without);
   EXPECT_EQ(slashed("/a"), "/a/");
   EXPECT_EQ(slashed("/"), "/");
+
+  for (const auto& [path, directory] :
+       Pairs{{"/a", "/a"}, {"/a", "/a/"}, {"/a/", "/a"}, {"/a/b/c", "/a"}, {"/a", "/"}, {"/", "/"}})
+    EXPECT_TRUE(isAtOrBelow(path, directory)) << path << " " << directory;
+  for (const auto& [path, directory] : Pairs{{"/ab", "/a"}, {"/a", "/a/b"}, {"/", "/a"}, {"a", "/"}})
+    EXPECT_FALSE(isAtOrBelow(path, directory)) << path << " " << directory;
 }
 
 TEST(Text, EscapesForURLs) {

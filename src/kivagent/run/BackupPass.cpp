@@ -14,10 +14,9 @@ static constexpr int kMostTimesReadAgain = 5;
 // Whether the link leads into another folder of the plan, as "/bin" does where "/usr" is one.
 static bool leadsToBackedUpPlace(const std::string& link, const PreparedRun& prepared) {
   std::error_code error;
-  const std::string place = slashed(std::filesystem::canonical(link, error).string());
-  return !error && std::ranges::any_of(prepared.folders, [&](const auto& folder) {
-    return place.starts_with(slashed(folder->realLocalPath()));
-  });
+  const std::string place = std::filesystem::canonical(link, error);
+  return !error && std::ranges::any_of(prepared.folders,
+                                       [&](const auto& folder) { return isAtOrBelow(place, folder->realLocalPath()); });
 }
 
 BackupPass::BackupPass(Run& run, PreparedRun& prepared)

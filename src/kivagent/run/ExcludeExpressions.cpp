@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "core/base/Text.h"
 #include "core/base/ZoLog.h"
 
 namespace kiv {
@@ -36,10 +37,6 @@ bool matchesWildcards(std::string_view pattern, std::string_view text) {
     }
   }
   return pattern.find_first_not_of('*', p) == std::string_view::npos;
-}
-
-bool isBelow(std::string_view directory, std::string_view root) {
-  return directory.starts_with(root) && (directory.size() == root.size() || directory[root.size()] == '/');
 }
 
 }  // namespace
@@ -105,12 +102,8 @@ void ExcludeExpressions::addWildcardString(std::string_view pattern) {
   } else if (begins) {
     addEnd(pattern.substr(1), false);
   } else if (pattern.starts_with('/')) {
-    if (pattern.ends_with('/')) {
-      pattern.remove_suffix(1);
-    } else {
-      addEnd(pattern, true);
-    }
-    roots_.emplace_back(pattern);
+    if (!pattern.ends_with('/')) addEnd(pattern, true);
+    roots_.push_back(slashed(pattern));
   } else {
     addEnd(pattern, false);
   }
@@ -145,7 +138,7 @@ bool ExcludeExpressions::matches(std::string_view directory, std::string_view fi
   if (const auto found = exact_.find(filename); found != exact_.end())
     for (const auto& parent : found->second)
       if (parent.isWhole ? directory == parent.text : directory.ends_with(parent.text)) return true;
-  if (std::ranges::any_of(roots_, [&](const auto& root) { return isBelow(directory, root); })) return true;
+  if (std::ranges::any_of(roots_, [&](const auto& root) { return isAtOrBelow(directory, root); })) return true;
   if (std::ranges::any_of(forNames_, [&](const auto& expression) { return expression.matches(filename); })) return true;
 
   if (forPaths_.empty() && regexes_.empty()) return false;

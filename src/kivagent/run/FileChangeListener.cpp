@@ -59,7 +59,7 @@ std::string realPath(const std::string& path) {
 FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
                                        const std::string& applicationSupportDir)
     : events_(std::move(events)),
-      slashedIgnoredPath_(slashed(realPath(applicationSupportDir))),
+      ignoredPath_(realPath(applicationSupportDir)),
       lastsPath_(stringByAppendingPathComponent(applicationSupportDir, "file_change_lasts.dat")) {
   if (!events_) return;
   reader_ = std::jthread([this](std::stop_token stop) {
@@ -85,9 +85,9 @@ void FileChangeListener::add(const FileSystemChanges& changes) {
     for (const auto& [path, created] : moved)
       if (created < plan.checkpoint || created > today) plan.moved.addSubtreeRealPath(path);
     for (const std::string& path : changes.subtrees)
-      if (!slashed(path).starts_with(slashedIgnoredPath_)) plan.changes.addSubtreeRealPath(path);
+      if (!isAtOrBelow(path, ignoredPath_)) plan.changes.addSubtreeRealPath(path);
     for (const std::string& path : changes.directories)
-      if (!slashed(path).starts_with(slashedIgnoredPath_)) plan.changes.addScanDirectoryRealPath(path);
+      if (!isAtOrBelow(path, ignoredPath_)) plan.changes.addScanDirectoryRealPath(path);
   }
 }
 

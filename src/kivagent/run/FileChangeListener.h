@@ -62,7 +62,7 @@ class FileChangeListener final {
   void add(const FileSystemChanges& changes);
 
   const std::unique_ptr<FileSystemEvents> events_;
-  const std::string slashedIgnoredPath_;
+  const std::string ignoredPath_;
   const std::string lastsPath_;
 
   std::mutex readMutex_;      // held while events, or the dates of full scans, are read and written

@@ -55,7 +55,7 @@ BackupFolderPlan withCurrentPlace(BackupFolderPlan folder, VolumeManager& volume
   // While the folder's own volume isn't mounted, its path leads to the one around it, which says nothing about the
   // folder.
   const std::string known = slashed(folder.localMountPoint.value_or("/"));
-  const bool isOfKnown = slashed(path).starts_with(known);
+  const bool isOfKnown = isAtOrBelow(path, known);
   if (isOfKnown && (volume->mountPoint == "/" || slashed(volume->mountPoint).size() < known.size())) return folder;
   folder.localMountPoint = volume->mountPoint;
   folder.diskIdentifier = volume->diskIdentifier;

@@ -16,8 +16,7 @@ constexpr std::string_view kTreeErrorDomain = "TreeBackupItemErrorDomain";
 
 // Where desktops mount removable disks. A disk's directory goes together with the disk, and all of /run in a restart.
 bool isForRemovableDisks(const std::string& directory) {
-  return directory == "/run" || slashed(directory).starts_with("/run/media/") ||
-         slashed(directory).starts_with("/media/");
+  return directory == "/run" || isAtOrBelow(directory, "/run/media") || isAtOrBelow(directory, "/media");
 }
 bool isOfRemovableDisk(const std::string& path, const Node& node) {
   const std::string directory = stringByDeletingLastPathComponent(path);

@@ -344,7 +344,7 @@ bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
         if (folder.diskIdentifier) return folder.diskIdentifier == volume.diskIdentifier;
         if (folder.localMountPoint) return folder.localMountPoint == volume.mountPoint;
         // Only a run finds out on which volume the folder is.
-        return slashed(folder.localPath.value_or("")).starts_with(slashed(volume.mountPoint));
+        return isAtOrBelow(folder.localPath.value_or(""), volume.mountPoint);
       }))
     return true;
   const auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));

@@ -164,8 +164,8 @@ static Result<> takeFolders(KivServer& server, BackupPlan& plan,
     const BackupFolderPlan& before = found == stored.end() ? folder : found->second;
     // Where only the path has changed, the folder is no longer the one on that disk.
     if (!path.empty() && path != before.localPath && place(folder) == place(before)) folder.useDiskIdentifier = false;
-    const std::string share = slashed(folder.localMountPoint.value_or(""));
-    if (path.starts_with("//") && (!share.starts_with("//") || !slashed(path).starts_with(share)))
+    const std::string share = folder.localMountPoint.value_or("");
+    if (path.starts_with("//") && (!share.starts_with("//") || !isAtOrBelow(path, share)))
       folder.localMountPoint = TRY(server.networkVolumes.existingForPath(path)).uncPath;
   }
   return {};

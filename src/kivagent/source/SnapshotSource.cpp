@@ -46,7 +46,7 @@ class SnapshotSource::FrozenDirectory final : public Directory {
     }
     const std::string place = "/" + name;
     for (const std::string& other : parent->mountPoints_)
-      if (other.starts_with(slashed(place))) mountPoints_.push_back(other.substr(place.size()));
+      if (isAtOrBelow(other, place)) mountPoints_.push_back(other.substr(place.size()));
   }
 
   FileStatus status() override { return source_.asLive(directory_->status()); }
@@ -115,8 +115,7 @@ std::unique_ptr<Source> SnapshotSource::open(const std::string& folder, std::sha
   const std::string path = std::filesystem::read_symlink(heldPath(item.get()), error);
   const auto status = FileStatus::ofDescriptor(item.get());
   // Each subvolume has a device number of its own.
-  if (!volume || !mounted || !status || error || status->dev != volume->dev ||
-      !slashed(path).starts_with(slashed(mountPoint)))
+  if (!volume || !mounted || !status || error || status->dev != volume->dev || !isAtOrBelow(path, mountPoint))
     return std::make_unique<LocalSource>(folder);
 
   std::unique_ptr<SnapshotSource> source(new SnapshotSource(path, std::move(snapshot), *volume));

@@ -72,11 +72,10 @@ Result<Volume> VolumeManager::volumeForMountPoint(const std::string& mountPoint)
 
 Result<Volume> VolumeManager::volumeForPath(const std::string& path) {
   const auto all = entries();
-  const std::string inside = slashed(path);
   const Volume* found = find(*all, &Volume::mountPoint, "/");  // always there
   for (const Entry& entry : *all) {
     const std::string& mountPoint = entry.volume.mountPoint;
-    if (mountPoint.size() > found->mountPoint.size() && inside.starts_with(slashed(mountPoint))) found = &entry.volume;
+    if (mountPoint.size() > found->mountPoint.size() && isAtOrBelow(path, mountPoint)) found = &entry.volume;
   }
   return *found;
 }

@@ -214,15 +214,14 @@ void VumBackupPlan::updateRootDiskIdentifier(const std::string& from, const std:
     volume->second.diskIdentifier = to;
 }
 
-// Whether the path or a directory above it is in the set.
-static bool isBelowOneOf(const std::set<std::string>& slashedPaths, const std::string& slashedPath) {
-  return std::ranges::any_of(slashedPaths, [&](const std::string& path) { return slashedPath.starts_with(path); });
+static bool isAtOrBelowOneOf(std::string_view path, const std::set<std::string>& directories) {
+  return std::ranges::any_of(directories, [&](const auto& directory) { return isAtOrBelow(path, directory); });
 }
 
 void VumBackupPlan::ignoreRelativePath(std::string_view relativePath, const std::string& diskIdentifier) {
   const std::string path = slashed(relativePath);
   auto& paths = slashedIgnoredRelativePathSetsByDiskIdentifier[diskIdentifier];
-  if (isBelowOneOf(paths, path)) return;
+  if (isAtOrBelowOneOf(path, paths)) return;
   unignoreRelativePath(relativePath, diskIdentifier);
   paths.insert(path);
 }
@@ -230,14 +229,14 @@ void VumBackupPlan::ignoreRelativePath(std::string_view relativePath, const std:
 void VumBackupPlan::unignoreRelativePath(std::string_view relativePath, const std::string& diskIdentifier) {
   const auto paths = slashedIgnoredRelativePathSetsByDiskIdentifier.find(diskIdentifier);
   if (paths != slashedIgnoredRelativePathSetsByDiskIdentifier.end())
-    std::erase_if(paths->second, [&](const std::string& path) { return path.starts_with(slashed(relativePath)); });
+    std::erase_if(paths->second, [&](const std::string& path) { return isAtOrBelow(path, relativePath); });
 }
 
 VumBackupPlan::State VumBackupPlan::stateForRelativePath(std::string_view relativePath,
                                                          const std::string& diskIdentifier) const {
   const auto paths = slashedIgnoredRelativePathSetsByDiskIdentifier.find(diskIdentifier);
   if (paths != slashedIgnoredRelativePathSetsByDiskIdentifier.end()) {
-    if (isBelowOneOf(paths->second, slashed(relativePath))) return State::excluded;
+    if (isAtOrBelowOneOf(relativePath, paths->second)) return State::excluded;
     if (relativePath == "/") return paths->second.empty() ? State::included : State::partlyIncluded;
   }
   const std::string filename = lastPathComponent(relativePath);

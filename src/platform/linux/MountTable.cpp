@@ -171,8 +171,7 @@ Result<std::string> mountPointOf(const std::string& path) {
   std::string found = "/";  // after chroot, the table may lack "/"
   const auto table = TRY(readMountTable());
   for (const MountedFileSystem& mounted : table)
-    if (mounted.type != "autofs" && mounted.mountPoint.size() > found.size() &&
-        slashed(path).starts_with(slashed(mounted.mountPoint)))
+    if (mounted.type != "autofs" && mounted.mountPoint.size() > found.size() && isAtOrBelow(path, mounted.mountPoint))
       found = mounted.mountPoint;
   return found;
 }
@@ -183,8 +182,7 @@ Result<std::vector<std::string>> pathsOfDirectory(const std::string& path) {
   const auto own = std::ranges::find(table, mountPoint, &MountedFileSystem::mountPoint);
   if (own == table.end()) return std::vector{path};
   const auto below = [](const std::string& inner, const std::string& outer) {
-    return slashed(inner).starts_with(slashed(outer)) ? std::optional(slashed(inner).substr(slashed(outer).size()))
-                                                      : std::nullopt;
+    return isAtOrBelow(inner, outer) ? std::optional(slashed(inner).substr(slashed(outer).size())) : std::nullopt;
   };
   const std::string directory = stringByAppendingPathComponent(own->root, *below(path, mountPoint));
   std::vector<std::string> paths;

@@ -185,7 +185,7 @@ Result<std::vector<Item>> GoogleDrive::children(const Folder& folder, const std:
   const std::string drive = driveOf(folder.path);
   if (drive != "me")
     query += "&supportsAllDrives=true&corpora=drive&includeItemsFromAllDrives=true&driveId=" + escaped(drive);
-  if (slashed(folder.path).starts_with("/me/appDataFolder/")) query += "&spaces=appDataFolder";
+  if (isAtOrBelow(folder.path, "/me/appDataFolder")) query += "&spaces=appDataFolder";
   std::string expression = fmt::format("trashed = false and {} in parents", queryText(folder.id));
   if (!name.empty()) expression += " and name = " + queryText(name);
   query += "&q=" + escaped(expression);
@@ -217,7 +217,7 @@ Result<IdDriveService::Listing> GoogleDrive::itemsInFolder(const Folder& folder,
     Listing listing;
     for (const auto& [name, twins] : byName) {
       const std::string path = stringByAppendingPathComponent(folder.path, name);
-      const bool areOurs = !rootPath_.empty() && slashed(path).starts_with(slashed(rootPath_));
+      const bool areOurs = !rootPath_.empty() && isAtOrBelow(path, rootPath_);
       const bool mayMerge = twins.size() > 1 && areOurs;
       addListedItem(listing.items, mayMerge ? TRY(merge(twins, path, listing, opDelegate)) : survivor(twins),
                     folder.path);

@@ -164,7 +164,7 @@ Result<ItemsByName> ItemIdCache::setItemsByName(const Listing& listing, const st
 
 Result<> ItemIdCache::forgetListings(Connection& db, const std::string& path) {
   for (auto& [directory, listing] : beingListed_)
-    if (slashed(directory).starts_with(slashed(path))) listing.isForgotten = true;
+    if (isAtOrBelow(directory, path)) listing.isForgotten = true;
   return deletePathsAtAndBelow(db, "loaded_directories", path);
 }
 

@@ -151,7 +151,7 @@ Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std:
 }
 
 void SFTPItemFS::wasFound(const std::string& path) {
-  if (slashed(path).starts_with(slashed(directory_))) hadDirectory_ = true;
+  if (isAtOrBelow(path, directory_)) hadDirectory_ = true;
 }
 
 // To be asked before anything counts as missing. While the whole folder is missing, the objects may still exist:

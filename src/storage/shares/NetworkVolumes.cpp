@@ -76,7 +76,7 @@ Result<NetworkVolume> NetworkVolumes::existing(const std::string& uncPath) const
 
 Result<NetworkVolume> NetworkVolumes::existingForPath(const std::string& path) const {
   for (NetworkVolume& share : TRY(allExisting()))
-    if (slashed(path).starts_with(slashed(share.uncPath))) return std::move(share);
+    if (isAtOrBelow(path, share.uncPath)) return std::move(share);
   return fail(errorDomain, code::kNotFound, "network volume not found: " + path);
 }
 

@@ -14,7 +14,7 @@ UNCItemFS::UNCItemFS(std::shared_ptr<UNCVolume> volume, std::string_view folder,
 
 Result<std::string> UNCItemFS::localPath(const std::string& path) const {
   const std::string& uncPath = volume_->uncPath();
-  if (path != uncPath && !path.starts_with(slashed(uncPath)))
+  if (!isAtOrBelow(path, uncPath))
     return fail(errorDomain(), -1, fmt::format("unexpected path requested for UNC volume {}: {}", uncPath, path));
   const std::string relativePath = path.substr(uncPath.size());
   TRY(StorageLocationFS::checkRelativePath(relativePath));
