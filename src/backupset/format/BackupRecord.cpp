@@ -51,7 +51,7 @@ std::optional<Date> BackupRecord::objectLockRetainUntilDate() const {
   const auto days = json::number(backupPlanJSON, "objectLockDays");
   if (!days || !creationDate) return {};
   const double interval = json::number(backupPlanJSON, "objectLockUpdateIntervalDays").value_or(0);
-  return dateFromSeconds(secondsSince1970(*creationDate) + (*days + interval) * 86'400);
+  return addDays(*creationDate, *days + interval);
 }
 
 Result<BackupRecord> BackupRecord::fromJSON(const Json& json, Errors errors) {

@@ -18,8 +18,7 @@ static constexpr uint64_t kLongestShortTree = 10'000;
 
 std::optional<Date> UploadOptions::lockUntil() const {
   if (!objectLockDays) return {};
-  const double days = static_cast<double>(*objectLockDays) + static_cast<double>(objectLockUpdateIntervalDays);
-  return dateFromSeconds(secondsSince1970(now()) + days * 86'400);
+  return addDays(now(), static_cast<double>(*objectLockDays) + static_cast<double>(objectLockUpdateIntervalDays));
 }
 
 PackSetWriter::PackSetWriter(const std::string& backupSetUUID, std::string storageClass, const StorageLocationFS& slfs,

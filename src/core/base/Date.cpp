@@ -28,6 +28,10 @@ int64_t wholeSecondsSince1970(Date date) {
   return date.time_since_epoch().count() / kNanos;
 }
 
+Date addDays(Date date, double days) {
+  return dateFromSeconds(secondsSince1970(date) + days * 86'400);
+}
+
 Date dateFromTimespec(Timespec time) {
   constexpr __int128 kMin = std::numeric_limits<int64_t>::min(), kMax = std::numeric_limits<int64_t>::max();
   const auto total = static_cast<__int128>(time.seconds) * kNanos + time.nanoseconds;

@@ -15,6 +15,7 @@ inline Date now() {
 Date dateFromSeconds(double secondsSince1970);
 double secondsSince1970(Date date);
 int64_t wholeSecondsSince1970(Date date);  // cut toward zero
+Date addDays(Date date, double days);      // of 24 hours; clamps, too
 
 // File timestamps: whole seconds rounded down, and the nanoseconds above them.
 struct Timespec {

@@ -21,7 +21,7 @@ TEST(NoBackupsAlerter, TellsOfPlansWithoutRecentBackup) {
   std::vector<BackupPlan> plans;
   const auto add = [&](std::string uuid, std::optional<int64_t> alertDays, double created,
                        std::optional<double> backedUp) {
-    const auto daysAgo = [](double days) { return dateFromSeconds(secondsSince1970(now()) - days * 86'400); };
+    const auto daysAgo = [](double days) { return addDays(now(), -days); };
     BackupPlan plan;
     plan.planUUID = std::move(uuid);
     plan.noBackupsAlertDays = alertDays;

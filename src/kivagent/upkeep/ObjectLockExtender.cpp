@@ -8,10 +8,6 @@ namespace kiv {
 
 constexpr size_t kTreesPerStep = 1000;
 
-static Date daysFromNow(double days) {
-  return dateFromSeconds(secondsSince1970(now()) + days * 86'400);
-}
-
 Result<> ObjectLockExtender::add(Objects& objects, Update update, Result<std::vector<std::string>> relativePaths) {
   const auto paths = TRY(std::move(relativePaths));
   for (const std::string& path : paths) objects[path] = update;
@@ -25,9 +21,9 @@ ObjectLockExtender::ObjectLockExtender(BackupSetDB& index, const BackupPlan& pla
       slfs_(slfs),
       extendedCount_(extendedCount),
       opDelegate_(opDelegate),
-      lockUntil_(daysFromNow(static_cast<double>(plan.objectLockDays.value_or(0)))),
-      extendLockUntil_(daysFromNow(static_cast<double>(plan.objectLockDays.value_or(0)) +
-                                   static_cast<double>(plan.objectLockUpdateIntervalDays))) {}
+      lockUntil_(addDays(now(), static_cast<double>(plan.objectLockDays.value_or(0)))),
+      extendLockUntil_(addDays(now(), static_cast<double>(plan.objectLockDays.value_or(0)) +
+                                          static_cast<double>(plan.objectLockUpdateIntervalDays))) {}
 
 Result<ObjectLockExtender::Failures> ObjectLockExtender::extendObjectLocks(const std::vector<Folder>& folders) {
   for (const Folder& folder : folders) {
