@@ -103,7 +103,7 @@ void ExcludeExpressions::addWildcardString(std::string_view pattern) {
     addEnd(pattern.substr(1), false);
   } else if (pattern.starts_with('/')) {
     if (!pattern.ends_with('/')) addEnd(pattern, true);
-    roots_.push_back(slashed(pattern));
+    roots_.emplace_back(pattern);
   } else {
     addEnd(pattern, false);
   }

@@ -49,7 +49,7 @@ class ExcludeExpressions final {
 
   // Directories by name: an item with the name in one of its directories matches.
   std::unordered_map<std::string, std::vector<Parent>, Hash, std::equal_to<>> exact_;
-  std::vector<std::string> roots_;  // with a trailing slash; all below them matches
+  std::vector<std::string> roots_;  // all below them matches
   std::vector<Expression> forNames_, forPaths_;
   std::vector<std::unique_ptr<const Regex>> regexes_;
 };

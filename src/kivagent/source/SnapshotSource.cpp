@@ -46,7 +46,7 @@ class SnapshotSource::FrozenDirectory final : public Directory {
     }
     const std::string place = "/" + name;
     for (const std::string& other : parent->mountPoints_)
-      if (isAtOrBelow(other, place)) mountPoints_.push_back(other.substr(place.size()));
+      if (other.starts_with(slashed(place))) mountPoints_.push_back(other.substr(place.size()));
   }
 
   FileStatus status() override { return source_.asLive(directory_->status()); }
