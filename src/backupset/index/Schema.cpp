@@ -16,22 +16,27 @@ namespace {
 // The tables as they were at first. kLaterColumns and upgradeFrom() add to them. References are not enforced, and one
 // even names the wrong table. Other parts of the system read this file, and rely on the indexes.
 //
-// What the names don't say. Much of it decides what may be reused, thinned and removed:
+// What the names don't say. Much of it decides what may be reused, thinned and removed. Dates are seconds since 1970,
+// and paths begin at the storage location.
 //
 //   initialized               Has a row when the index holds the whole set: value is 1, and date that of the load.
 //
 //   backup_records
-//     is_complete             0: stored while the backup was still going on. The next complete backup deletes it.
+//     is_complete             0: stored while the backup was still going on. The next complete backup deletes it, but
+//                             not one from an earlier version, whose data may be nowhere else.
 //     unreadable              0: the index has all that the record refers to, except for absent trees.
 //                             1: damaged, or only its path is known, so that nobody knows what it needs.
 //                             2 (kRecordIsBeingStored): its file may be there already, or not.
-//     missing_since           Null: its file is there. 0: this agent is about to delete it. Else its file has been
-//                             missing since then. The date moves on by the time that doesn't count, as when the clock
-//                             was ahead.
+//     missing_since           Null: its file is there, or being stored. 0: this agent is about to delete it. Else its
+//                             file has been missing since then, or a rebuild of the index has not found it yet. After
+//                             90 days, the record is given up. Of the time between two looks, 31 days count at most,
+//                             since the clock may be ahead: the date moves on by the rest.
 //     missing_seen            When the file was last looked for in vain.
+//     item_size               Of all files in the backup. But item_checksum is that of the record's own file.
 //
 //   pack_files, packed_blobs, trees, and unpacked_blobs, each of which is a file of its own
-//     valid                   0: new backups may not reuse the object. Older ones may still need it.
+//     valid                   0: not reused for new data. Records may still need the object, also new ones, which take
+//                             over unchanged files.
 //     is_deleted              1: the file is gone from the storage location, or damaged. Records that need it aren't
 //                             whole.
 //     locked_until            Until then, nobody can remove the file. Null: no lock is known.
@@ -40,9 +45,10 @@ namespace {
 //     version_ids             Separated by blanks.
 //     is_large_pack           1: for large blobs. This computer never keeps a copy of such a pack.
 //     unknown                 1: no record explained the pack when the index was built. Its record may still come, so
-//                             only some clean-ups remove the file. In unpacked_blobs this column is never read: such a
-//                             blob is unknown while one of the next two columns is null.
-//     stretch_encryption_key  Key sets of version 1 have two keys, and this chooses between them.
+//                             the file stays until somebody asks for a clean-up, or space is short. In unpacked_blobs
+//                             this column is never read: such a blob is unknown while one of the next two columns is
+//                             null.
+//     stretch_encryption_key  Key sets of version 1 have two keys. 1: the salted one.
 //     compression_type        0: none. 1: gzip. 2: LZ4.
 //     backup_folder_uuid      "unused", but the loader enters trees with their folder. So one tree may have two rows.
 //
@@ -206,7 +212,7 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
     for (const auto table : {"unpacked_blobs", "pack_files", "backup_records"})
       TRY(db.execute(fmt::format("UPDATE {} SET item_checksum = NULL", table)));
   if (version == 15) TRY(deleteDuplicateBackupRecords(db));
-  // Existing files have an index of this name that is not unique, and keep it.
+  // This changes no file that began with kTables: the index of this name there is not unique, and paths may repeat.
   if (version == 16)
     TRY(db.execute("CREATE UNIQUE INDEX IF NOT EXISTS backup_records_relative_path ON backup_records (relative_path)"));
   if (version == 19) {

@@ -25,7 +25,8 @@ constexpr int64_t kMostWorkers = 64;
 
 using Workers = std::vector<std::unique_ptr<BackupItemWorker>>;
 
-// Lets the workers go on for the given time at most. Returns true when all folders are done.
+// Lets the workers go on for the given time, and then finish the files in hand, however large. Returns true when all
+// folders are done, or space has run out.
 bool runWorkers(BackupPass& pass, const Workers& workers, std::chrono::nanoseconds time) {
   const Json& transferRate = pass.prepared.plan.transferRateJSON;
   const Date start = now();
@@ -106,8 +107,8 @@ void noteLostPacks(Run& run, const PreparedRun& prepared, bool allIsRead) {
               fmt::format("Backed up data are gone from the storage location, or can't be read there, such as {}. "
                           "What is still on this computer is stored again, but older backups may lack files.",
                           *lost)));
-  // A pack was found to be gone after these folders had been read, or a stop may have kept them from being read again.
-  // The next run looks for the files that need the pack.
+  // A folder has the count of when it began to be read. If packs were found to be gone since, or a stop may have kept
+  // the folder from being read again, the next run looks for the files that need them.
   for (const auto& folder : prepared.folders)
     if (folder->countOfLostPacks < writer.countOfLostPacks() || (folder->countOfLostPacks > 0 && !allIsRead))
       run.environment.fileChanges.addChangedDirWithRealPath(folder->realLocalPath());

@@ -31,8 +31,10 @@
 //   Run                  what all its parts share: control, progress, errors, log
 //   PreparedRun          what prepareRun() opens and reads: storage location, keys, index, writer, folders
 //   backUp()             the workers, which walk the folders, in windows with a checkpoint at the end of each
-//     TreeBackupItem       a directory: taken over from the last backup if nothing in it changed, else listed
-//     NodeBackupItem       a file: taken over if its times and size are the same, else read and stored
+//     makeRoom()           at first, if the storage location is nearly full: removes what the plan doesn't keep
+//     TreeBackupItem       a directory: taken over from the last complete backup if FileChangeListener knows of no
+//                          change in it or further down, else listed
+//     NodeBackupItem       a file: taken over if its times, size and inode are the same, else read and stored
 //     finishFolder()       the record of a folder that is done
 //   thinAndCleanUp()     removes what the plan doesn't keep
 //
@@ -40,10 +42,11 @@
 //
 //   the disk of a folder, or of the backup set   BackupRunner::volumeWillOrDidUnmount() breaks the run off
 //   a disk that is mounted inside a folder       its files stay as they were in the last backup (TreeBackupItem)
-//   the network, or the server                   after some tries, treatmentOfError() decides: a backup that is due is
-//                                                broken off, and any other one goes on without the file in hand
+//   the network, or the server                   after some tries, treatmentOfError() decides whether the run is broken
+//                                                off, or goes on without the file in hand
 //
-// The agent tries a backup that was broken off again each hour. It goes on from the last checkpoint.
+// After a backup was broken off, the agent tries it again each hour while the schedule says that it is due. It goes on
+// from the last checkpoint.
 namespace kiv {
 
 // What the agent lends to every run.
@@ -113,7 +116,7 @@ struct Run {
   ConnectionSleeper sleeper;          // of all uploads, which share the plan's limit
   bool isFirstSessionOfPlan = false;  // on this computer
   bool lastSessionWasBrokenOff = false;
-  bool isAfterAYear = false;  // since the last session on this computer, or the clock is ahead
+  bool isAfterAYear = false;  // since the last session here, or the clock is ahead; only set if this run backs up
   ChangedDirSet changes;      // since the plan's last run; complete before the workers start
   NameCache names;
   DatalessFileEvictor evictor{environment.evicterProgram};

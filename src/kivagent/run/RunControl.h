@@ -30,10 +30,11 @@ class RunControl final : public OpDelegate {
   void restart();  // the run stops, and is to be started again
 
   // What keeps a run from going on. A passing cause, such as a disk, a network or a storage location that is away, may
-  // be gone at the next try, so the backup is still due. A new try would meet a lasting one, too.
+  // be gone at the next try, so the backup is still due. A new try would meet a lasting one, too, so the backup counts
+  // as done.
   enum class Cause { passing, lasting };
-  // Stops the run. One that is stopped already keeps its reason, by which the next agent knows, for instance, that only
-  // the end of the last one has stopped the run.
+  // Stops the run. One that is stopped already keeps its reason: if that is the end of the agent, the next agent starts
+  // the run again.
   void giveUp(const std::string& reason, Cause cause = Cause::passing);
   bool stopRequested() const { return stop_.stop_requested(); }
   std::stop_token stopToken() const { return stop_.get_token(); }
@@ -46,7 +47,7 @@ class RunControl final : public OpDelegate {
   bool isPaused() const { return isPaused_; }
   std::optional<std::string> pauseReason() const;
 
-  // Whatever a run waits for, it waits here, so that a stop ends the wait. False as soon as the run is stopped.
+  // A stop ends the wait. False as soon as the run is stopped.
   bool wait(std::chrono::nanoseconds time) const;
   // Returns when the run isn't paused any more, or false as soon as this stop is requested.
   bool waitWhilePaused(const std::stop_token& stop) const;

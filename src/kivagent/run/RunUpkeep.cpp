@@ -39,7 +39,8 @@ Result<> thinBackupRecords(Run& run, PreparedRun& prepared, BackupSetCleaner& cl
       .thinBackupRecords(&run.control);
 }
 
-// If the clock is ahead, all records are out of every range. It may be set right until the next run.
+// If the clock is ahead, all records are out of every range. So the first backup after a year thins nothing: until the
+// next one, somebody may set the clock right.
 bool clockMayBeAhead(Run& run) {
   if (run.isAfterAYear)
     run.log.writeLine(
@@ -85,8 +86,8 @@ Result<> enforceBudget(Run& run, PreparedRun& prepared, BackupSetCleaner& cleane
       .enforceBudget(&run.control);
 }
 
-// Of objects that no record explained when the index was built. Their records may still come, so they stay until
-// somebody asks for a clean-up.
+// Whether objects go that no record explained when the index was built. Their records may still come, so they stay
+// until somebody asks for a clean-up, or space is short and lost files were given up.
 using UnknownObjects = BackupSetCleaner::UnknownObjects;
 
 void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner,
@@ -174,13 +175,14 @@ void thinAndCleanUp(Run& run, PreparedRun& prepared) {
   if (!onlyCleansUp) applyRetention(run, prepared, cleaner);
 
   run.progress.phase = RunPhase::cleaningUp;
+  // If others write to the set, an error of this run says so, which is an obstacle to all other removal.
   if (!prepared.othersWrite) removeEmptyBackupFolders(run, prepared, cleaner);
   const bool hasBudget = prepared.plan.budgetGB || prepared.plan.budgetDollars;
   if (const auto obstacle = run.errors.obstacle()) {
     run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
     if (!prepared.plan.retainAll || hasBudget) explainGrowth(run, *obstacle);
   } else if (hasBudget && !onlyCleansUp) {
-    const auto enforced = enforceBudget(run, prepared, cleaner);
+    const auto enforced = enforceBudget(run, prepared, cleaner);  // removes unreferenced data, too
     if (!enforced) run.errors.errorOccurred(enforced.error());
   } else {
     removeUnreferencedData(run, prepared, cleaner, onlyCleansUp ? UnknownObjects::go : UnknownObjects::stay);

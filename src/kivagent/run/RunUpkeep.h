@@ -12,8 +12,9 @@ void makeRoom(Run& run, PreparedRun& prepared);
 // After the backup, if the plan has objectLockDays.
 void extendObjectLocks(Run& run, const PreparedRun& prepared);
 
-// At the end, or as the whole work of a run that doesn't back up: applies the retention rules and the budget, and
-// removes what nobody needs any more. After errors, it removes nothing.
+// At the end, or as the whole work of a run that doesn't back up: applies the retention rules and the budget, unless
+// the run only cleans up, and removes what nobody needs any more. If RunErrors has an obstacle, only folders without
+// records are removed.
 void thinAndCleanUp(Run& run, PreparedRun& prepared);
 
 }  // namespace kiv

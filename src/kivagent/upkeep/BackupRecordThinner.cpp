@@ -36,6 +36,7 @@ Result<> BackupRecordThinner::thinBackupRecordsAsOf(Date date, OpDelegate* opDel
     }
   }
 
+  // As long as nobody knows what one of the other records needs, no data can be removed.
   if (!pathsToDelete.empty() && !TRY(environment_.cleaner.canRemoveData(pathsToDelete, opDelegate))) {
     environment_.writeLine("Retention: No backup records are deleted, since that would free nothing now");
     recordsToDelete.clear();
@@ -116,8 +117,8 @@ Result<std::optional<BackupRecordThinner::RecordsToDelete>> BackupRecordThinner:
     const BackupFolderPlan& folder, Date asOf, OpDelegate* opDelegate) {
   const std::string& uuid = folder.backupFolderUUID;
   auto records = TRY(reverseChronoRecords(uuid, opDelegate));
-  // Records with dates in the future wait for their time: the clock may be behind. Those that the next backup needs, to
-  // take deleted files from them, wait for that backup.
+  // Records with dates in the future wait for their time: the clock may be behind. If the plan keeps deleted files, and
+  // the last backup could not take them all over, the records that have them wait for the next one.
   const Date end =
       std::min<Date>(BackupRecord::beginOfFuture(), TRY(environment_.reader.beginOfNeededRecords(uuid, opDelegate)));
   std::erase_if(records, [&](const Record* record) { return record->isArchivedOrLocked() || record->created >= end; });
