@@ -82,10 +82,12 @@ TEST_F(SFTPItemFSTest, SurvivesKilledSessionsAndCutLines) {
   EXPECT_EQ(server_.connectionCount(), 3);
   EXPECT_TRUE(contents(at("object")) == large);
 
+  server_.bytesPerSecond = 10'000'000;  // so that the line is full when it breaks
   server_.piecesUntilCut = 30;
   const auto failed = create(large, at("other"));
   ASSERT_FALSE(failed) << "nobody said that it may be tried again";
   EXPECT_TRUE(failed.error().isTransientError());
+  EXPECT_NE(failed.error().code(), LIBSSH2_ERROR_TIMEOUT) << "it waited for a server that had hung up";
   EXPECT_EQ(fs_.itemAtPath(at("other"), nullptr).error().code(), -2);
 }
 

@@ -120,7 +120,7 @@ bool SFTPServerImpl::wait(Clock::time_point since) {
   const int directions = session_ ? ::libssh2_session_block_directions(session_) : LIBSSH2_SESSION_BLOCK_OUTBOUND;
   // With half a packet left to send, the library reads nothing: answers that have arrived must not end the wait.
   const short event = directions & LIBSSH2_SESSION_BLOCK_OUTBOUND ? POLLOUT : POLLIN;
-  pollfd socket{socket_.get(), event, 0};
+  pollfd socket{socket_.get(), static_cast<short>(event | POLLRDHUP), 0};
   while (::poll(&socket, 1, 500) <= 0) {
     if (const auto goesOn = shouldContinue(opDelegate_); !goesOn) refusal_ = goesOn.error();
     if (refusal_ || Clock::now() - since >= timeout_) {
@@ -128,6 +128,8 @@ bool SFTPServerImpl::wait(Clock::time_point since) {
       return false;
     }
   }
+  // The server has hung up, but takes nothing more either: the library must fail at once, not wait for room.
+  if (socket.revents == POLLRDHUP) ::shutdown(socket_.get(), SHUT_RDWR);
   return true;
 }
 

@@ -244,15 +244,15 @@ while length := sys.stdin.buffer.read(4):
         wait = {0, std::clamp<long>((onTheWay.front().first - Clock::now()).count(), 0, 999'999'999)};
       ::ppoll(ends, 2, &wait, nullptr);
       if (ends[0].revents) {
-        Bytes bytes(32'768);
-        const ssize_t count = ::read(from, bytes.data(), bytes.size());
-        ended = count <= 0;
-        bytes.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
         if (isUp && --piecesUntilCut < 0) {
           piecesUntilCut = std::numeric_limits<int64_t>::max();
           ::shutdown(from, SHUT_RDWR);
           break;
         }
+        Bytes bytes(32'768);
+        const ssize_t count = ::read(from, bytes.data(), bytes.size());
+        ended = count <= 0;
+        bytes.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
         if (!isUp) bytesSent += bytes.size();
         if (const size_t rate = isUp ? bytesPerSecond.load() : 0)
           std::this_thread::sleep_for(std::chrono::microseconds(bytes.size() * 1'000'000 / rate));
