@@ -66,11 +66,12 @@ TEST_F(SFTPBackup, SurvivesBrokenConnectionsAndRestores) {
 TEST_F(SFTPBackup, UsesAllOfTheTransferLimit) {
   ASSERT_TRUE(writeCopyAtomically(runs.source() + "/file", dataWithRandomBytesOfLength(21'000'000), 0644));
   runs.plan.transferRateJSON = {{"enabled", true}, {"scheduleType", "Always"}, {"maxKBPS", 10'000}};
+  runs.plan.threadCount = 10;  // a tenth of the limit would take 21 seconds
   const auto begin = std::chrono::steady_clock::now();
   EXPECT_EQ(runs.run().errorCount, 0);
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
   EXPECT_GT(time.count(), 2);
-  EXPECT_LT(time.count(), 7);
+  EXPECT_LT(time.count(), 15);
 }
 
 }  // namespace

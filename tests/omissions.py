@@ -301,8 +301,8 @@ class Volumes(MountingTest):
     def test_directories_that_are_moved_before_their_disk_goes(self):
         disk = self.source / "disk"
         self.mount_disk(disk)
-        for number in range(100):
-            self.write(f"disk/{number // 5:02}/{number}")
+        for number in range(200):  # the run is paused after about half of them
+            self.write(f"disk/{number // 10:02}/{number}")
         plan, activity = self.begin_slowly({"localPath": str(self.source)})
         self.resume()
         self.assertEqual(self.errors(activity), [])
