@@ -48,8 +48,8 @@ struct UnreferencedTrees {
   int64_t highestTreeDbId = 0;  // the bound for the next call
 };
 
-// Readable records are all but those that are missing, are being stored, or could not be read when the index was
-// rebuilt.
+// Readable records are all but those that are missing, are being stored or deleted, or could not be read when the index
+// was rebuilt.
 enum class WhichRecords { all, readable };
 
 enum class BlobPacks {

@@ -34,7 +34,7 @@ namespace {
 //     missing_seen            When the file was last looked for in vain.
 //     item_size               Of all files in the backup. But item_checksum is that of the record's own file.
 //
-//   pack_files, packed_blobs, trees, and unpacked_blobs, each of which is a file of its own
+//   pack_files, packed_blobs, trees, and unpacked_blobs, of which each is a file of its own
 //     valid                   0: not reused for new data. Records may still need the object, also new ones, which take
 //                             over unchanged files.
 //     is_deleted              1: the file is gone from the storage location, or damaged. Records that need it aren't
@@ -45,9 +45,9 @@ namespace {
 //     version_ids             Separated by blanks.
 //     is_large_pack           1: for large blobs. This computer never keeps a copy of such a pack.
 //     unknown                 1: no record explained the pack when the index was built. Its record may still come, so
-//                             the file stays until somebody asks for a clean-up, or space is short. In unpacked_blobs
-//                             this column is never read: such a blob is unknown while one of the next two columns is
-//                             null.
+//                             the file stays until somebody asks for a clean-up, the budget is exceeded, or space is
+//                             short and lost files were given up. In unpacked_blobs this column is never read: such a
+//                             blob is unknown while one of the next two columns is null.
 //     stretch_encryption_key  Key sets of version 1 have two keys. 1: the salted one.
 //     compression_type        0: none. 1: gzip. 2: LZ4.
 //     backup_folder_uuid      "unused", but the loader enters trees with their folder. So one tree may have two rows.

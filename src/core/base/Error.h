@@ -95,7 +95,7 @@ inline constexpr int64_t kCancelled = -999, kMalformed = -1000, kTimedOut = -100
                          kTLSFailed = -1200, kUntrustedServer = -1202, kClientCertificateRefused = -1205;
 }
 
-// Codes of SFTPServerErrorDomain and S3ServiceErrorDomain. Rooms that can't use those classes compare them, too.
+// Codes of SFTPServerErrorDomain and S3ServiceErrorDomain. Rooms that can't use storage/ compare them, too.
 namespace sftp {
 inline constexpr int64_t kFingerprintChanged = -30, kServerUnavailable = -37;
 }
