@@ -87,7 +87,7 @@ Result<> enforceBudget(Run& run, PreparedRun& prepared, BackupSetCleaner& cleane
 }
 
 // Whether objects go that no record explained when the index was built. Their records may still come, so they stay
-// until somebody asks for a clean-up, or space is short and lost files were given up.
+// until somebody asks for a clean-up, the budget is exceeded, or space is short and lost files were given up.
 using UnknownObjects = BackupSetCleaner::UnknownObjects;
 
 void removeUnreferencedData(Run& run, const PreparedRun& prepared, BackupSetCleaner& cleaner,

@@ -55,7 +55,7 @@ std::vector<bool> Retention::keep(std::span<const sys_seconds> newestFirst, sys_
     const sys_seconds end = start;
     for (int64_t i = 0; i < unit.count && start > oldest; ++i) start = unit.startOf(start - seconds(1), utcOffset);
     // This includes the range of the smaller units: the newest record of a week that ends in another month doesn't
-    // stand for the month in which that week began.
+    // stand for the month in which that week began. The newest record before that range stays, too.
     size_t found = 0;
     for (size_t i = 1; i < kept.size() && newestFirst[i] >= start; ++i) {
       const sys_seconds record = newestFirst[i], next = newestFirst[i - 1];
