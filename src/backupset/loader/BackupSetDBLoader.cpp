@@ -14,7 +14,6 @@
 #include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/DateFormats.h"
 #include "core/base/InParallel.h"
-#include "core/base/Text.h"
 #include "core/base/WithinMemory.h"
 #include "core/base/ZoLog.h"
 #include "storage/PassingTrouble.h"

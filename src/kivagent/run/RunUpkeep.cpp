@@ -1,7 +1,5 @@
 #include "kivagent/run/RunUpkeep.h"
 
-#include <algorithm>
-
 #include "core/base/LocalFormats.h"
 #include "core/base/Text.h"
 #include "core/base/ZoLog.h"
