@@ -32,7 +32,7 @@ class RunUpkeep : public testing::Test {
   }
   void letAYearPass() const {
     EXPECT_TRUE(PlanLastsStore(kTestRoot.directory).change(*runs_.plan.planDbId, [](PlanLasts& lasts) {
-      lasts.lastSessionStartDate = now() - std::chrono::days(400);
+      lasts.lastSessionStartDate = lasts.lastRetentionDate = now() - std::chrono::days(400);
     }));
   }
   // Deletes the oldest record, as a client may at any time.

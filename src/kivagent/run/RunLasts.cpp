@@ -29,7 +29,9 @@ void saveSessionStart(Run& run, Date date) {
     run.isFirstSessionOfPlan = !lasts.lastSessionStartDate;
     run.lastSessionWasBrokenOff = lasts.lastSessionWasBrokenOff();
     if (!run.request.backsUp()) return;
-    run.isAfterAYear = date - lasts.lastSessionStartDate.value_or(date) > std::chrono::years(1);
+    // If the clock was years behind until the network set it, the start date has been changed to the wrong time.
+    const auto last = std::max(lasts.lastSessionStartDate, lasts.lastRetentionDate);
+    run.isAfterAYear = date - last.value_or(date) > std::chrono::years(1);
     lasts.lastSessionStartDate = date;
   });
 }

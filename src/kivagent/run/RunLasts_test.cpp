@@ -76,6 +76,15 @@ TEST_F(RunLasts, ABrokenOffValidationIsDueAgainAfterABackup) {
   }
 }
 
+TEST_F(RunLasts, AClockThatWasBehindForAMomentIsNoYear) {
+  ASSERT_TRUE(lastsStore.change(run().planDbId(), [&](PlanLasts& lasts) {
+    lasts.lastSessionStartDate = lasts.lastSessionEndDate = lasts.lastRetentionDate = now_ + days(799);
+  }));
+  ASSERT_TRUE(lastsStore.load(run().planDbId()));  // as the agent does when it starts
+  saveSessionStart(run(), now_ + days(800));
+  EXPECT_FALSE(run().isAfterAYear);
+}
+
 TEST_F(RunLasts, EndTheSessionThatWasDue) {
   const auto noStop = [](kiv::Run&) {};
   const auto byUser = [](kiv::Run& run) { run.control.stopForGood("reason"); };
