@@ -302,6 +302,7 @@ class AbsentPacks(MovedClockTest):
         folders = {str(uuid.uuid4()).upper(): self.source / name for name in "ab"}
         plan = self.agent.put("/api/v1/backups", **self.add_plan() | {
             "backupFolderPlansByUUID": {key: {"localPath": str(folder)} for key, folder in folders.items()}})
+        self.write("a/film", os.urandom(20_000_001))  # not in a pack
         cases = ("a", "a", 1, False), ("a", "b", 2, False), ("b", "a", 2, False), ("a", "a", 2, True)
         for day, (owner, finder, runs, all_are_lost) in enumerate(cases, 1):
             with self.subTest(f"{owner} {finder} {all_are_lost}"):
@@ -310,8 +311,8 @@ class AbsentPacks(MovedClockTest):
                     self.write(f"{name}/directory/{day}", content if name == owner else None)
                 self.move_clock(days=day)  # young files would be read again anyway
                 self.assertEqual(self.run_plan(plan), [])
-                packs = self.files(plan, "blobpacks/*/*")
-                with self.away([path for path in packs if all_are_lost or content in path.read_bytes()]):
+                data = self.files(plan, "blobpacks/*/*") | self.files(plan, "standardobjects/*/*")
+                with self.away([path for path in data if all_are_lost or content in path.read_bytes()]):
                     # The run finds the loss when it looks for this content. It may have read the other folder by then.
                     self.write(f"{finder}/copy", content)
                     self.assertIn("older backups may lack files", *self.run_plan(plan))

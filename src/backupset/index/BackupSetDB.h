@@ -254,9 +254,9 @@ class BackupSetDB final {
   // record comes to need it. The next removal of unreferenced data deletes these objects, and the pack's file if it was
   // stored after all. Call this before anything else after opening for a run or a rebuild.
   Result<> setUncommittedInvalid();
-  // Makes invalid all that lies in a pack that is damaged or gone from storage. Records that need it aren't whole.
+  // Makes invalid all that lies in a file that is damaged or gone from storage. Records that need it aren't whole.
   Result<> setInvalidForPackFileWithRelativePath(const std::string& relativePath);
-  // The packs of file data; with the lost ones, also the standalone blobs that were found to be gone.
+  // The packs of file data, and the standalone blobs.
   Result<std::vector<std::string>> relativePathsOfBlobPacks(BlobPacks which);
   // Records that need the pack may be whole again. Objects that are invalid stay so.
   Result<> lostPackFileIsBack(const std::string& relativePath, const Item& item);

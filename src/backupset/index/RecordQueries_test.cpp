@@ -98,13 +98,18 @@ TEST_F(RecordQueriesTest, AddsUpTheNewestCompleteRecordOfEachFolder) {
 TEST_F(RecordQueriesTest, AddsUpWhatIsStored) {
   EXPECT_EQ(db_->totalStoredBytes().value(), 0);
   execute(R"(
+    INSERT INTO relative_dirs VALUES (1, '/s');
     INSERT INTO pack_files (relative_dir_id, filename, storage_class, committed, length) VALUES
       (1, 'a', 'S', 1, 100), (1, 'b', 'T', 1, 20), (1, 'c', 'S', 0, NULL);
+    INSERT INTO packed_blobs (pack_file_id, blob_identifier, offset, length, stretch_encryption_key, compression_type,
+      backup_folder_uuid) VALUES (1, 'a', 0, 1, 1, 1, 'f');
     INSERT INTO unpacked_blobs (relative_dir_id, filename, storage_class, blob_identifier, length) VALUES
       (1, 'd', 'S', 'd', 3);)");
   EXPECT_EQ(db_->totalStoredBytes().value(), 123);
   EXPECT_EQ(db_->totalStoredBytesForStorageClass("S").value(), 103);
   EXPECT_EQ(db_->totalStoredBytesForStorageClass("T").value(), 20);
+  for (const char* lost : {"/s/a", "/s/b", "/s/d"}) EXPECT_TRUE(db_->setInvalidForPackFileWithRelativePath(lost));
+  EXPECT_EQ(db_->totalStoredBytes().value(), 20) << "the pack without blobs may only be damaged";
 }
 
 }  // namespace

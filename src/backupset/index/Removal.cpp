@@ -288,9 +288,16 @@ Result<> BackupSetDB::setUncommittedInvalid() {
 // name these places, and a new tree for it would name them as well.
 Result<> BackupSetDB::setInvalidForPackFileWithRelativePath(const std::string& relativePath) {
   return inTransaction([&](Connection& db) -> Result<> {
+    // Lost data take no space, so that they must not count in a budget. A pack of trees keeps its length, by which the
+    // loader sees whether the file has changed.
+    if (TRY(db.execute("UPDATE unpacked_blobs SET is_deleted = 1, valid = 0, length = 0 WHERE filename = ? "
+                       "AND relative_dir_id = (SELECT id FROM relative_dirs WHERE path = ?)",
+                       lastPathComponent(relativePath), stringByDeletingLastPathComponent(relativePath))))
+      return {};
     const auto packFileDbId = TRY(selectDbIdForPackFileWithRelativePath(db, relativePath));
     TRY(db.execute("UPDATE pack_files SET is_deleted = 1 WHERE id = ?", packFileDbId));
-    TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE pack_file_id = ?", packFileDbId));
+    if (TRY(db.execute("UPDATE packed_blobs SET valid = 0 WHERE pack_file_id = ?", packFileDbId)))
+      TRY(db.execute("UPDATE pack_files SET length = 0 WHERE id = ?", packFileDbId));
     TRY(db.execute("UPDATE trees SET valid = 0 WHERE pack_file_id = ?", packFileDbId));
     return {};
   });
@@ -302,7 +309,8 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfBlobPacks(BlobPacks
                           "AND pf.committed = 1 AND pf.storage_class != 'GLACIER_VAULT' AND rd.id = pf.relative_dir_id "
                           "AND EXISTS (SELECT 1 FROM packed_blobs WHERE pack_file_id = pf.id) "
                           "UNION ALL SELECT rd.path, ub.filename FROM unpacked_blobs ub, relative_dirs rd "
-                          "WHERE ?1 AND ub.is_deleted = 1 AND rd.id = ub.relative_dir_id",
+                          "WHERE ub.is_deleted = ?1 AND ub.storage_class != 'GLACIER_VAULT' "
+                          "AND rd.id = ub.relative_dir_id",
                           which == BlobPacks::lost));
   });
 }

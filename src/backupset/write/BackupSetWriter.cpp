@@ -252,7 +252,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
   const auto entry = TRY(index_.validUnpackedBlobWithBlobIdentifier(blobIdentifier, storageClass));
   if (!entry) return std::nullopt;
   if (!TRY(isStored(entry->relativePath, opDelegate))) {
-    TRY(index_.setValidForUnpackedBlobDbId(false, entry->unpackedBlobDbId));
+    TRY(packIsLost(entry->relativePath, opDelegate));
     return std::nullopt;
   }
   // Some objects are known only from a listing, which doesn't tell how they are encrypted and compressed. If the length
