@@ -188,22 +188,29 @@ Result<> SFTPServerImpl::openSocket() {
   addrinfo* found = nullptr;
   if (::getaddrinfo(host.c_str(), std::to_string(login_.port).c_str(), &hints, &found) != 0)
     return fail(kPosixErrorDomain, posix::kEADDRNOTAVAIL, "unable to resolve host " + host);
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> address(found, ::freeaddrinfo);
+  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> addresses(found, ::freeaddrinfo);
 
-  socket_ = Descriptor(::socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  if (!socket_) return fail(posixError(errno, "Failed to create socket"));
-  int error = ::connect(socket_.get(), address->ai_addr, address->ai_addrlen) == 0 ? 0 : errno;
-  if (error == EINPROGRESS) {
-    socklen_t size = sizeof error;
-    if (!wait(Clock::now()))
-      error = ETIMEDOUT;
-    else
-      ::getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+  int error = 0, firstError = 0;
+  for (const addrinfo* each = found; each; each = each->ai_next) {
+    socket_ = Descriptor(::socket(each->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    error = socket_ && ::connect(socket_.get(), each->ai_addr, each->ai_addrlen) == 0 ? 0 : errno;
+    if (error == EINPROGRESS) {
+      socklen_t size = sizeof error;
+      // An address that never answers, such as one of IPv6 behind a firewall, gets ten seconds if there are others.
+      const auto spent = each->ai_next ? timeout_ - std::chrono::seconds(10) : std::chrono::seconds(0);
+      if (!wait(Clock::now() - spent))
+        error = ETIMEDOUT;
+      else
+        ::getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+    }
+    if (refusal_) return fail(*refusal_);
+    if (!error) break;
+    if (!firstError) firstError = error;
   }
-  if (refusal_) return fail(*refusal_);
   if (error)
-    return fail(errorDomain, sftp::kServerUnavailable,
-                fmt::format("Failed to connect to {} at port {}: {}", host, login_.port, ::strerrordesc_np(error)));
+    return fail(
+        errorDomain, sftp::kServerUnavailable,
+        fmt::format("Failed to connect to {} at port {}: {}", host, login_.port, ::strerrordesc_np(firstError)));
   // A request must not wait for the answer to the one before.
   const int on = 1;
   ::setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);

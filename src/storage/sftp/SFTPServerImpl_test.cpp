@@ -6,6 +6,7 @@
 #include "core/base/TestRoot.h"
 #include "core/crypto/Random.h"
 #include "core/http/SimpleDTD.h"
+#include "platform/TestMounts.h"
 #include "storage/sftp/TestSFTPServer.h"
 
 // libssh2 1.10 loses a few bytes with each ECDSA key that it reads.
@@ -113,6 +114,18 @@ TEST(SFTPServerImpl, SaysWhyItCantConnect) {
   ASSERT_FALSE(noSSH);
   EXPECT_FALSE(noSSH.error().isNotFound()) << "nobody may conclude that an object is missing";
   EXPECT_TRUE(noSSH.error().isTransientError()) << noSSH.error().description();
+}
+
+TEST(SFTPServerImpl, TriesAllAddressesOfTheServer) {
+  if (!keepMountsToOurselves()) GTEST_SKIP() << "can't mount here";
+  TestSFTPServer server;
+  SFTPLogin login = server.login();
+  const std::string hosts = server.files() + "/hosts";
+  std::ofstream(hosts) << "127.0.0.9 nas\n" << login.hostname << " nas\n";  // nothing listens at the first one
+  ASSERT_EQ(::mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
+  login.hostname = "nas";
+  EXPECT_EQ(outcome(login), "connected");
+  ::umount2("/etc/hosts", MNT_DETACH);
 }
 
 // Wherever the line breaks, trying again may help.
