@@ -385,7 +385,7 @@ class GoogleDrive(RemembersListings, agent.AgentTest):
     def test_late_listings(self):
         """New files are listed some seconds late, while a client looks at the sets and the agent is killed."""
         self.ask("PUT", "/lateness", 5000)
-        plan = self.add_plan("secret", retainAll=False)
+        plan = self.add_plan("secret")
         looks = f"/api/v1/backupSummariesByBackupSetUUID?storageLocationId={plan['storageLocationId']}"
         ended = threading.Event()
 

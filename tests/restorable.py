@@ -83,8 +83,8 @@ class BackupDisks(MountingTest):
             subprocess.run(["mkfs.ext4", "-q", "-m0", "-E", "root_owner=0:0", image], check=True)
         self.mount("mount", "-o", "loop", image, self.store)
 
-    def unmount_disk(self):
-        subprocess.run(["umount", self.store], check=True)
+    def unmount_disk(self):  # while the agent looks at changes, the disk is busy for a moment
+        wait_for(lambda: subprocess.run(["umount", self.store]).returncode == 0, "the unmount")
 
     def leave_free(self, size):
         with open(self.store / "filler", "wb") as filler:

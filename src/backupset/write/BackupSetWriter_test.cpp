@@ -215,7 +215,7 @@ TEST_F(BackupSetWriterTest, LooksForAllLostPacksWithOneListingOfEachDirectory) {
   fs_->beforeRead = [&](std::string_view request, const std::string& path) -> Result<> {
     const std::lock_guard lock(fs_->mutex);
     if (path.starts_with(damaged)) return fail(posixError(EIO, path));
-    if (request == "list") fs_->files.erase(late);
+    if (request == "list" && late.starts_with(path)) fs_->files.erase(late);
     if (path == late) fs_->files[late] = files.at(late);
     countOfItems += request == "item";
     return {};
