@@ -124,7 +124,7 @@ TEST(SFTPServerImpl, TriesAllAddressesOfTheServer) {
   std::ofstream(hosts) << "127.0.0.9 nas\n" << login.hostname << " nas\n";  // nothing listens at the first one
   ASSERT_EQ(::mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
   login.hostname = "nas";
-  EXPECT_EQ(outcome(login), "connected");
+  EXPECT_TRUE(SFTPServerImpl::connect(login, true));  // the name may have had another server, with another key
   ::umount2("/etc/hosts", MNT_DETACH);
 }
 
