@@ -89,9 +89,9 @@ std::string_view adviceForServer(LIBSSH2_SESSION* session) {
 
 // Answers a server that asks for the password in its own words, and nothing else.
 void answerWithPassword(const char*, int, const char*, int, int count, const LIBSSH2_USERAUTH_KBDINT_PROMPT*,
-                        LIBSSH2_USERAUTH_KBDINT_RESPONSE* responses, void** login) {
+                        LIBSSH2_USERAUTH_KBDINT_RESPONSE* responses, void** server) {
   if (count != 1) return;
-  const std::string& password = *static_cast<const SFTPLogin*>(*login)->password;
+  const std::string& password = *static_cast<const SFTPServerImpl*>(*server)->login().password;
   responses[0].text = ::strdup(password.c_str());  // the library frees it
   responses[0].length = length(password);
 }
@@ -110,16 +110,31 @@ std::invoke_result_t<Call> SFTPServerImpl::finish(Call call) {
       mustWait = !result && ::libssh2_session_last_errno(session_) == LIBSSH2_ERROR_EAGAIN;
     else
       mustWait = result == LIBSSH2_ERROR_EAGAIN;
-    if (!mustWait || !wait(begin)) return result;
+    if (!mustWait) return result;
+    hasTimedOut_ |= !wait(begin, POLLIN);
   }
 }
 
-// False when the server was silent for too long, or the op delegate wants no more. That ends the connection, since the
-// library is in the middle of a request.
-bool SFTPServerImpl::wait(Clock::time_point since) {
-  const int directions = session_ ? ::libssh2_session_block_directions(session_) : LIBSSH2_SESSION_BLOCK_OUTBOUND;
-  // With half a packet left to send, the library reads nothing: answers that have arrived must not end the wait.
-  const short event = directions & LIBSSH2_SESSION_BLOCK_OUTBOUND ? POLLOUT : POLLIN;
+// Sends each packet as a whole: with half a packet left to send, libssh2 1.11 may wait for ever to send another one.
+// Over a broken line, everything counts as sent, and the library notices the break when it reads.
+ssize_t SFTPServerImpl::send(int socket, const void* packet, size_t size, int flags, void** server) {
+  const auto self = static_cast<SFTPServerImpl*>(*server);
+  const auto begin = Clock::now();
+  for (size_t sent = 0; sent < size;) {
+    const ssize_t count = ::send(socket, static_cast<const char*>(packet) + sent, size - sent, flags);
+    if (count >= 0)
+      sent += static_cast<size_t>(count);
+    else if (errno == EAGAIN || errno == EINTR)
+      self->hasTimedOut_ |= !self->wait(begin, POLLOUT);
+    else
+      break;
+  }
+  return static_cast<ssize_t>(size);
+}
+
+// False when the server was silent for too long, or the op delegate wants no more. That ends the connection, and with
+// it the request that the library is in the middle of.
+bool SFTPServerImpl::wait(Clock::time_point since, short event) {
   pollfd socket{socket_.get(), static_cast<short>(event | POLLRDHUP), 0};
   while (::poll(&socket, 1, 500) <= 0) {
     if (const auto goesOn = shouldContinue(opDelegate_); !goesOn) refusal_ = goesOn.error();
@@ -145,9 +160,10 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
                                                                 OpDelegate* opDelegate) {
   std::unique_ptr<SFTPServerImpl> server(new SFTPServerImpl(std::move(login), timeout, opDelegate));
   TRY(server->openSocket());
-  server->session_ = ::libssh2_session_init_ex(nullptr, nullptr, nullptr, const_cast<SFTPLogin*>(&server->login_));
+  server->session_ = ::libssh2_session_init_ex(nullptr, nullptr, nullptr, server.get());
   if (!server->session_) return fail(errorDomain, -1, "libssh2_session_init failed");
   ::libssh2_session_set_blocking(server->session_, 0);
+  ::libssh2_session_callback_set(server->session_, LIBSSH2_CALLBACK_SEND, reinterpret_cast<void*>(send));
   if (server->finish([&] { return ::libssh2_session_handshake(server->session_, server->socket_.get()); }) != 0) {
     const Error error = server->lastError("ssh session handshake");
     if (error.code() != LIBSSH2_ERROR_KEX_FAILURE) return fail(error);
@@ -198,7 +214,7 @@ Result<> SFTPServerImpl::openSocket() {
       socklen_t size = sizeof error;
       // An address that never answers, such as one of IPv6 behind a firewall, gets ten seconds if there are others.
       const auto spent = each->ai_next ? timeout_ - std::chrono::seconds(10) : std::chrono::seconds(0);
-      if (!wait(Clock::now() - spent))
+      if (!wait(Clock::now() - spent, POLLOUT))
         error = ETIMEDOUT;
       else
         ::getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &error, &size);
@@ -285,7 +301,7 @@ Error SFTPServerImpl::lastError(std::string_view step) {
   if (refusal_) return *refusal_;
   char* text = nullptr;
   int session = ::libssh2_session_last_error(session_, &text, nullptr, 0);
-  if (session == LIBSSH2_ERROR_EAGAIN) session = LIBSSH2_ERROR_TIMEOUT;  // we waited long enough
+  if (hasTimedOut_) session = LIBSSH2_ERROR_TIMEOUT;
   if (session == LIBSSH2_ERROR_SFTP_PROTOCOL && sftp_) {
     const unsigned long status = ::libssh2_sftp_last_error(sftp_);
     return Error(errorDomain, static_cast<int64_t>(status),

@@ -1,5 +1,6 @@
 #pragma once
 
+#define LIBSSH2_DISABLE_DEPRECATION  // libssh2 1.10 has only libssh2_session_callback_set
 #include <libssh2_sftp.h>
 
 #include <chrono>
@@ -85,7 +86,8 @@ class SFTPServerImpl final {
   // Calls the library until it needn't wait for the server any more.
   template <class Call>
   std::invoke_result_t<Call> finish(Call call);
-  bool wait(Clock::time_point since);
+  bool wait(Clock::time_point since, short event);
+  static ssize_t send(int socket, const void* packet, size_t size, int flags, void** server);  // for the library
   Result<> openSocket();
   Result<> checkFingerprint(bool update);
   Result<> authenticate();
@@ -104,7 +106,7 @@ class SFTPServerImpl final {
   Descriptor socket_;
   LIBSSH2_SESSION* session_ = nullptr;
   LIBSSH2_SFTP* sftp_ = nullptr;
-  bool hasEndedAtSync_ = false;
+  bool hasTimedOut_ = false, hasEndedAtSync_ = false;
 };
 
 }  // namespace kiv
