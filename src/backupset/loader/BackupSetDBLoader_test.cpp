@@ -226,6 +226,23 @@ TEST_F(BackupSetDBLoaderTest, ARecordWhoseBlobsAreLostKeepsAllElse) {
   EXPECT_EQ(index_->isAsAfterRemoval(), true) << "clean-up need not wait";
 }
 
+TEST_F(BackupSetDBLoaderTest, ABlobThatWasAwayIsWholeInNewBackups) {
+  const auto store = [this] {
+    BackupSetWriter writer = this->writer();
+    const Node large = file(writer, "large", 20'000'001);
+    EXPECT_TRUE(writer.putBackupRecord(record(directory(writer, {{"large", large}})), {}));
+    return large.dataBlobLocs[0];
+  };
+  const BlobLoc stored = store();
+  const auto whole = fs_->files;
+  fs_->files.erase(*stored.relativePath);
+  index_.reset();
+  index_ = openIndex("rebuilt");
+  ASSERT_TRUE(load(*index_));
+  fs_->files = whole;
+  EXPECT_EQ(store(), stored);
+}
+
 TEST_F(BackupSetDBLoaderTest, AResumedLoadTriesUnreadableRecordsAgain) {
   const auto path = backUp("x");
   const auto written = content(*index_);

@@ -255,6 +255,7 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     TRY(packIsLost(entry->relativePath, opDelegate));
     return std::nullopt;
   }
+  if (entry->length == 0) return std::nullopt;  // it was away or empty when the index was built
   // Some objects are known only from a listing, which doesn't tell how they are encrypted and compressed. If the length
   // is the same, this writer may have stored the object: that is checked below.
   const bool isKnown = entry->stretchEncryptionKey && entry->compressionType;
