@@ -31,7 +31,7 @@ void saveSessionStart(Run& run, Date date) {
     if (!run.request.backsUp()) return;
     // If the clock was years behind until the network set it, the start date has been changed to the wrong time.
     const auto last = std::max(lasts.lastSessionStartDate, lasts.lastRetentionDate);
-    run.isAfterAYear = date - last.value_or(date) > std::chrono::years(1);
+    run.isAfterAYear = date - last.value_or(date) > std::chrono::days(400);
     lasts.lastSessionStartDate = date;
   });
 }
