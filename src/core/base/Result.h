@@ -22,6 +22,12 @@ class [[nodiscard]] Result<bool> : public std::expected<bool, Error> {
   explicit operator bool() const = delete;
 };
 
+// For classes that derive from std::expected, its own comparison with a value is ambiguous since GCC 14.
+template <class T, class Value>
+bool operator==(const Result<T>& result, const Value& value) {
+  return static_cast<const std::expected<T, Error>&>(result) == value;
+}
+
 inline std::unexpected<Error> fail(Error error) {
   return std::unexpected<Error>(std::move(error));
 }

@@ -121,7 +121,8 @@ class TestHTTPServer final {
       http::response<http::empty_body> head(static_cast<http::status>(response.status), 11);
       head.content_length(response.body.size());
       for (const auto& [name, value] : response.headers) head.set(name, value);
-      http::write(socket, head, error);
+      http::response_serializer<http::empty_body> serializer(head);
+      http::write_header(socket, serializer, error);
       const size_t length = response.body.size() - response.missing;
       const size_t piece = response.pause.count() ? 1 : length;
       for (size_t at = 0; withBody && !error && at < length; at += piece) {

@@ -158,7 +158,7 @@ TEST_F(RequestManagerTest, waiting_requests_hold_up_nobody) {
   end.set_value();
   EXPECT_TRUE(waiting.get());
   EXPECT_TRUE(manager.stop(10s));
-  EXPECT_ANY_THROW(client.call("POST", "/api/v1/login"));
+  EXPECT_ANY_THROW((void)client.call("POST", "/api/v1/login"));
 }
 
 TEST(RequestManager, waits_for_a_port_that_is_taken) {

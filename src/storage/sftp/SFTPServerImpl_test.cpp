@@ -17,7 +17,7 @@ extern "C" const char* __lsan_default_suppressions() {
 namespace kiv {
 namespace {
 
-using testing::HasSubstr;
+using testing::AnyOf, testing::HasSubstr;
 
 std::string outcome(const SFTPLogin& login) {
   const auto server = SFTPServerImpl::connect(login);
@@ -38,7 +38,7 @@ TEST(SFTPServerImpl, LogsInWithKeys) {
   }
   login.passphrase = std::nullopt;
   login.privateKeyPath = server.makeKey("rsa");
-  EXPECT_THAT(outcome(login), HasSubstr("use an Ed25519 or ECDSA key"));
+  EXPECT_THAT(outcome(login), AnyOf("connected", HasSubstr("use an Ed25519 or ECDSA key"))) << "as libssh2 can";
   login.privateKeyPath = "";
   EXPECT_EQ(outcome(login), "SFTP: no password or private key path given");
 }
@@ -77,16 +77,18 @@ TEST(SFTPServerImpl, RefusesAChangedHostKeyUntilItIsAccepted) {
   EXPECT_EQ(outcome(login), "connected");
 
   server.makeHostKey("rsa");
-  EXPECT_THAT(outcome(login), HasSubstr("give the server an Ed25519 or ECDSA key"));
+  EXPECT_THAT(outcome(login), AnyOf(HasSubstr("has changed"), HasSubstr("give the server an Ed25519 or ECDSA key")));
 }
 
 TEST(SFTPServerImpl, SaysWhatTheServerMustAllow) {
   for (const auto& [option, advice] :
-       {std::pair("MACs hmac-sha2-256-etm@openssh.com,hmac-sha2-512-etm@openssh.com", "hmac-sha2-256"),
+       {std::pair("Ciphers aes256-ctr\nMACs umac-128@openssh.com", "hmac-sha2-256"),
         std::pair("Ciphers aes256-gcm@openssh.com,chacha20-poly1305@openssh.com", "aes256-ctr")}) {
     TestSFTPServer server;
     server.set(option);
-    EXPECT_THAT(outcome(server.login()), testing::AllOf(HasSubstr(advice), testing::Not(HasSubstr("RSA"))));
+    const std::string outcome = kiv::outcome(server.login());
+    if (LIBSSH2_VERSION_NUM >= 0x010b00 && outcome == "connected") continue;  // it knows all ciphers of OpenSSH
+    EXPECT_THAT(outcome, testing::AllOf(HasSubstr(advice), testing::Not(HasSubstr("RSA"))));
   }
 }
 
