@@ -219,6 +219,25 @@ class BackupDisks(MountingTest):
         self.back_up(plan)
         self.assert_stored(plan)
 
+    def test_a_mount_that_sends_files_when_they_are_closed(self):
+        """Its server gets full, which nobody hears of before."""
+        served, port = self.directory / "served", agent.free_port()
+        self.mount("mount", "-t", "tmpfs", "-o", "size=8M", "none", served)
+        server = subprocess.Popen(["rclone", "serve", "webdav", served, "--addr", f"127.0.0.1:{port}"],
+                                  stderr=subprocess.DEVNULL)
+        self.addCleanup(server.wait)
+        self.addCleanup(server.kill)
+        wait_for(lambda: agent.is_open(port), "the server")
+        self.mount("rclone", "mount", "--daemon", "--webdav-url", f"http://127.0.0.1:{port}", ":webdav:", self.store)
+        plan = self.add_plan()
+        self.write("file", os.urandom(1_000_000))
+        self.back_up(plan)
+        self.write("large", os.urandom(10_000_000))
+        self.assertIn("Input/output error", "".join(self.run_plan(plan)))
+        (self.source / "large").unlink()
+        self.back_up(plan)
+        self.assert_same_tree(self.source, self.restored(plan))
+
     def test_no_backups_of_backups(self):
         self.write("file")
         self.store = self.source / "backups"

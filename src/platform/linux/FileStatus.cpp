@@ -54,6 +54,7 @@ Result<FileStatus> FileStatus::ofDescriptor(int descriptor) {
 Result<uint64_t> freeBytesAtPath(const std::string& path) {
   struct statvfs found;
   if (statvfs(path.c_str(), &found) != 0) return fail(posixError(errno, "Failed to read free space of " + path));
+  if (found.f_blocks == 0) return INT64_MAX;  // some FUSE file systems don't tell
   return uint64_t{found.f_bavail} * found.f_frsize;
 }
 

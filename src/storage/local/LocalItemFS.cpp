@@ -216,12 +216,12 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
   }
   const std::string temporary = tempDir_ + "/" + stringWithRandomUUID();
   const Place from = TRY(placeOf(temporary)), to = TRY(placeOf(path));
-  const Descriptor file(::open(from.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+  Descriptor file(::open(from.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
   if (!file) return callFailed("open", temporary, "failed to open " + temporary);
 
   FileStatus own;
   const auto fillAndMove = [&]() -> Result<> {
-    TRY(checkMounted());  // an open file keeps its volume from being unmounted, so this holds until the end
+    TRY(checkMounted());  // the open directories of the places keep their volume from being unmounted until the end
     TRY(FDOutputStream(file.get()).writeFully(contents));
     TRY(syncToDisk(file.get(), temporary));
     ::posix_fadvise(file.get(), 0, 0, POSIX_FADV_DONTNEED);  // whoever reads it learns what the disk has
@@ -229,11 +229,14 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
     if (own.size != contents.size())
       return fail(kErrorDomain, -1,
                   fmt::format("wrote {} bytes to {} but on-disk size is {}", contents.size(), temporary, own.size));
+    // Some network file systems send the data only now, and some can't rename or remove an open file.
+    if (::close(file.release()) != 0) return callFailed("close", temporary, "failed to write " + temporary);
     if (::rename(from.path.c_str(), to.path.c_str()) != 0)
       return callFailed("rename", path, fmt::format("error renaming {} to {}", temporary, path));
     return {};
   };
   if (auto moved = fillAndMove(); !moved) {
+    file.reset();
     ::unlink(from.path.c_str());
     return moved;
   }
@@ -257,6 +260,7 @@ Result<> LocalItemFS::makeDirectory(const std::string& path) {
   const mode_t mode = parent == folder_ && ::geteuid() == 0 ? 0700 : 0777;
   const auto make = [&]() -> Result<> {
     const Place place = TRY(placeOf(path));
+    TRY(checkMounted());  // otherwise the place may be in the empty mount point
     if (::mkdir(place.path.c_str(), mode) == 0) return {};
     return fail(posixError(errno, "failed to make directory " + path));
   };
