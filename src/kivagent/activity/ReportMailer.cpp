@@ -116,7 +116,7 @@ struct ConnectionLog {
 
   void add(curl_infotype type, std::string_view line) {
     if (type == CURLINFO_HEADER_IN) {
-      lastAnswer = singleLine(std::string(line));
+      if (!line.starts_with("221")) lastAnswer = singleLine(std::string(line));  // the farewell says no reason
       if (!line.starts_with("334")) isLoggingIn = false;
       text.append("< ").append(line);
     } else if (type == CURLINFO_HEADER_OUT) {

@@ -170,6 +170,12 @@ TEST(ReportMailer, KeepsThePasswordOutOfEveryLog) {
   for (const auto& secret : {plain, password, std::string("secret")}) EXPECT_THAT(agentLog, Not(HasSubstr(secret)));
 }
 
+TEST(ReportMailer, SaysWhyTheServerRefuses) {
+  SMTPServer server("", {{"RCPT", "550 who is that?"}, {"QUIT", "221 bye"}});
+  const auto sent = ReportMailer(settings(server), {}, {}).sendTestEmail();
+  EXPECT_THAT(sent.error().description(), testing::EndsWith("550 who is that?"));
+}
+
 TEST(ReportMailer, RefusesWhatItCannotSend) {
   // Stands in for the maker's service, which some plans send their mail through.
   const auto refuse = [](const std::string&, const std::string& subject) { return fail("Test", -1, subject); };
