@@ -113,6 +113,11 @@ TEST_F(SFTPItemFSTest, DoesWithoutSyncWhereThatEndsTheConnection) {
   EXPECT_EQ(server_.connectionCount(), 2);
 }
 
+TEST_F(SFTPItemFSTest, DoesWithoutSyncWhereThatIsDenied) {
+  server_.set("ForceCommand /usr/lib/openssh/sftp-server -P fsync");
+  EXPECT_TRUE(create(bytesOf("x"), at("object")));
+}
+
 TEST_F(SFTPItemFSTest, GivesUpOnAStalledLine) {
   SFTPServerFactory pool(std::chrono::seconds(4));
   SFTPItemFS fs(pool, server_.login(), at("temp"));

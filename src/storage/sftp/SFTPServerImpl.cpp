@@ -132,6 +132,15 @@ ssize_t SFTPServerImpl::send(int socket, const void* packet, size_t size, int fl
   return static_cast<ssize_t>(size);
 }
 
+// The server's program may end while its connection stays: the library would wait for ever for the rest of an answer.
+ssize_t SFTPServerImpl::receive(int socket, void* buffer, size_t size, int flags, void** server) {
+  const auto self = static_cast<SFTPServerImpl*>(*server);
+  const ssize_t count = ::recv(socket, buffer, size, flags);
+  if (count >= 0) return count;
+  if (errno == EAGAIN && self->sftp_ && ::libssh2_channel_eof(::libssh2_sftp_get_channel(self->sftp_)) == 1) return 0;
+  return -errno;
+}
+
 // False when the server was silent for too long, or the op delegate wants no more. That ends the connection, and with
 // it the request that the library is in the middle of.
 bool SFTPServerImpl::wait(Clock::time_point since, short event) {
@@ -164,6 +173,7 @@ Result<std::unique_ptr<SFTPServerImpl>> SFTPServerImpl::connect(SFTPLogin login,
   if (!server->session_) return fail(errorDomain, -1, "libssh2_session_init failed");
   ::libssh2_session_set_blocking(server->session_, 0);
   ::libssh2_session_callback_set(server->session_, LIBSSH2_CALLBACK_SEND, reinterpret_cast<void*>(send));
+  ::libssh2_session_callback_set(server->session_, LIBSSH2_CALLBACK_RECV, reinterpret_cast<void*>(receive));
   if (server->finish([&] { return ::libssh2_session_handshake(server->session_, server->socket_.get()); }) != 0) {
     const Error error = server->lastError("ssh session handshake");
     if (error.code() != LIBSSH2_ERROR_KEX_FAILURE) return fail(error);
@@ -345,6 +355,8 @@ Result<std::string> SFTPServerImpl::realPathForPath(const std::string& path) {
                                      LIBSSH2_SFTP_REALPATH);
   });
   if (size < 0) return fail(lastError(fmt::format("sftp realpath({})", path)));
+  if (size == 0)  // Debian 12's libssh2 takes the first refusal for an empty path
+    return fail(errorDomain, LIBSSH2_FX_NO_SUCH_FILE, fmt::format("{}: no such folder, or no permission", path));
   real.resize(static_cast<size_t>(size));
   if (!isUTF8(real)) return fail(errorDomain, -1, fmt::format("the real path of {} is not UTF-8", path));
   return real;
@@ -366,6 +378,13 @@ Result<LIBSSH2_SFTP_ATTRIBUTES> SFTPServerImpl::attributesAtPath(const std::stri
   return fail(errorDomain, code::kNotFound, path + ": not found");
 }
 
+// Whether a request failed because there is nothing at the path. Some servers deny permission then.
+bool SFTPServerImpl::isMissing(const std::string& path, const Error& error) {
+  if (error.code() != LIBSSH2_FX_PERMISSION_DENIED) return error.code() == LIBSSH2_FX_NO_SUCH_FILE;
+  const auto attributes = attributesAtPath(path, LIBSSH2_SFTP_LSTAT);
+  return !attributes && attributes.error().isNotFound();
+}
+
 Result<Item> SFTPServerImpl::itemAtPath(const std::string& path) {
   return itemWithAttributes(lastPathComponent(path), TRY(attributesAtPath(path, LIBSSH2_SFTP_LSTAT)));
 }
@@ -374,11 +393,7 @@ Result<ItemsByName> SFTPServerImpl::itemsByNameInDirectory(const std::string& pa
   const Handle directory = open(path, 0, LIBSSH2_SFTP_OPENDIR);
   if (!directory) {
     const Error error = lastError(fmt::format("sftp opendir({})", path));
-    if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return ItemsByName();
-    if (error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
-    // Some servers deny permission for a directory that doesn't exist.
-    const auto attributes = attributesAtPath(path, LIBSSH2_SFTP_STAT);
-    if (!attributes && attributes.error().isNotFound()) return ItemsByName();
+    if (isMissing(path, error)) return ItemsByName();
     return fail(error);
   }
 
@@ -488,7 +503,6 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
     const ssize_t count = finish(
         [&] { return ::libssh2_sftp_write(file.get(), reinterpret_cast<const char*>(piece.data()), piece.size()); });
     if (count < 0) return fail(lastError(fmt::format("sftp write({})", path)));
-    if (count == 0) return fail(errorDomain, -1, fmt::format("sftp write({}): the server takes no more bytes", path));
     contents = contents.subspan(static_cast<size_t>(count));
     if (dtd) TRY(dtd->dataTransferDidUploadBytes(static_cast<uint64_t>(count)));
   }
@@ -497,7 +511,8 @@ Result<> SFTPServerImpl::createFile(ByteView contents, const std::string& path, 
   if (syncs && finish([&] { return ::libssh2_sftp_fsync(file.get()); }) != 0) {
     const Error error = lastError(fmt::format("sftp fsync({})", path));
     hasEndedAtSync_ = error.isTransientError();
-    if (error.code() != LIBSSH2_FX_OP_UNSUPPORTED) return fail(error);
+    // Some hosters allow no requests but the common ones.
+    if (error.code() != LIBSSH2_FX_OP_UNSUPPORTED && error.code() != LIBSSH2_FX_PERMISSION_DENIED) return fail(error);
   }
   LIBSSH2_SFTP_HANDLE* const handle = file.release();
   if (finish([&] { return ::libssh2_sftp_close_handle(handle); }) != 0)
@@ -517,14 +532,14 @@ Result<> SFTPServerImpl::renameItemAtPath(const std::string& path, const std::st
 Result<bool> SFTPServerImpl::removeFileAtPath(const std::string& path) {
   if (finish([&] { return ::libssh2_sftp_unlink_ex(sftp_, path.c_str(), length(path)); }) == 0) return true;
   const Error error = lastError(fmt::format("sftp unlink({})", path));
-  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return false;
+  if (isMissing(path, error)) return false;
   return fail(error);
 }
 
 Result<bool> SFTPServerImpl::removeDirectoryAtPath(const std::string& path) {
   if (finish([&] { return ::libssh2_sftp_rmdir_ex(sftp_, path.c_str(), length(path)); }) == 0) return true;
   const Error error = lastError(fmt::format("sftp rmdir({})", path));
-  if (error.code() == LIBSSH2_FX_NO_SUCH_FILE) return false;
+  if (isMissing(path, error)) return false;
   return fail(error);
 }
 

@@ -88,6 +88,7 @@ class SFTPServerImpl final {
   std::invoke_result_t<Call> finish(Call call);
   bool wait(Clock::time_point since, short event);
   static ssize_t send(int socket, const void* packet, size_t size, int flags, void** server);  // for the library
+  static ssize_t receive(int socket, void* buffer, size_t size, int flags, void** server);     // for the library
   Result<> openSocket();
   Result<> checkFingerprint(bool update);
   Result<> authenticate();
@@ -98,6 +99,7 @@ class SFTPServerImpl final {
   Result<uint64_t> lengthOfFile(const Handle& file, const std::string& path);
   Result<> read(const Handle& file, const std::string& path, uint64_t location, ByteSpan into);
   Result<LIBSSH2_SFTP_ATTRIBUTES> attributesAtPath(const std::string& path, int statType);
+  bool isMissing(const std::string& path, const Error& error);
 
   const SFTPLogin login_;
   const std::chrono::milliseconds timeout_;

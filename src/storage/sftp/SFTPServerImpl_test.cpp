@@ -148,6 +148,28 @@ TEST(SFTPServerImpl, ALineThatBreaksDuringTheLoginIsNoRefusal) {
   }
 }
 
+TEST(SFTPServerImpl, WritesThroughASmallWindow) {
+  TestSFTPServer server;
+  if (!server.hasPasswordUser()) GTEST_SKIP() << "the server can't have a user of its own here";
+  server.useDropbear();
+  const auto connection = SFTPServerImpl::connect(server.passwordLogin()).value();
+  const Bytes object = dataWithRandomBytesOfLength(1'000'000);
+  ASSERT_TRUE(connection->createFile(object, server.files() + "/object", nullptr));
+  EXPECT_EQ(connection->contentsOfFileAtPath(server.files() + "/object"), object);
+}
+
+// As when it was killed for its memory: sshd, and so the connection, stays.
+TEST(SFTPServerImpl, NoticesThatTheServersProgramHasEnded) {
+  TestSFTPServer server;
+  server.set("ForceCommand /usr/lib/openssh/sftp-server | stdbuf -o0 head -c 100000");
+  const auto connection = SFTPServerImpl::connect(server.login()).value();
+  const std::string path = server.files() + "/object";
+  ASSERT_TRUE(connection->createFile(Bytes(1'000'000), path, nullptr));
+  const auto contents = connection->contentsOfFileAtPath(path);
+  ASSERT_FALSE(contents);
+  EXPECT_TRUE(contents.error().isTransientError());
+}
+
 class ConnectedServer : public testing::Test {
  protected:
   std::string at(std::string_view name) const { return fmt::format("{}/{}", server_.files(), name); }
@@ -161,6 +183,10 @@ TEST_F(ConnectedServer, ABrokenLineIsNoStop) {
   ASSERT_FALSE(item);
   EXPECT_NE(item.error().code(), code::kStopped) << item.error().description();
   EXPECT_TRUE(item.error().isTransientError());
+}
+
+TEST_F(ConnectedServer, AMissingFolderHasNoPath) {
+  EXPECT_EQ(connection_->realPathForPath(at("missing/folder")).error().code(), LIBSSH2_FX_NO_SUCH_FILE);
 }
 
 TEST_F(ConnectedServer, ListsWhatThereIs) {

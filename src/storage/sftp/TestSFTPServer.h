@@ -113,6 +113,13 @@ class TestSFTPServer final {
     write("sshd_config", option + "\n" + rest.str());
   }
 
+  // For later connections with the password: the server of small devices, which takes only 24 kB at a time.
+  void useDropbear() {
+    Task makeKey("/usr/bin/dropbearkey", {"-t", "ed25519", "-f", directory_ + "/dropbear_key"});
+    EXPECT_TRUE(makeKey.execute());
+    command_ = "exec /usr/sbin/dropbear -i -r $0/dropbear_key";
+  }
+
   std::atomic<std::chrono::microseconds> delay = std::chrono::microseconds(0);  // each way
   std::atomic<bool> isStalled = false;                                          // nothing gets through
   std::atomic<bool> isAway = false;                                             // new connections end at once
@@ -207,7 +214,7 @@ while length := sys.stdin.buffer.read(4):
   }
 
   pid_t startSession(int socket) const {
-    std::string script = "exec /usr/sbin/sshd -i -e -f $0/sshd_config";
+    std::string script = command_;
     if (hasPasswordUser())
       script = "cd $0 && mount --bind passwd /etc/passwd && mount --bind shadow /etc/shadow && "
                "mount --bind pam /etc/pam.d/sshd && mount --bind hosts /etc/hosts && " +
@@ -275,6 +282,7 @@ while length := sys.stdin.buffer.read(4):
   std::string username_ = ::getpwuid(::geteuid())->pw_name;
   int32_t port_ = 0;
   int keys_ = 0;
+  std::string command_ = "exec /usr/sbin/sshd -i -e -f $0/sshd_config";
   Descriptor listener_;
   std::mutex mutex_;  // guards connections_
   std::list<Connection> connections_;
