@@ -43,7 +43,7 @@ std::optional<std::string> stopReason(const Error& error, ErrorSubject subject) 
 bool isServerAway(const Error& error) {
   if (error.domain() == kURLErrorDomain)
     return error.code() == url::kHostNotFound || error.code() == url::kCannotConnect || error.code() == url::kOffline ||
-           error.integer(HTTPTransactionImpl::kWasNotSent);
+           error.code() == url::kConnectionLost || error.integer(HTTPTransactionImpl::kWasNotSent);
   // Of SFTP servers. No file that is backed up fails with the first one.
   return error.isErrorWithDomain(kPosixErrorDomain, posix::kEADDRNOTAVAIL) ||
          error.isErrorWithDomain("SFTPServerErrorDomain", sftp::kServerUnavailable);

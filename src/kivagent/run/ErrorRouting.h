@@ -50,7 +50,7 @@ struct ErrorTreatment {
 
 ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context);
 
-// Whether a server can't be found or takes no connection, which its client reports only after many tries. Time-outs of
+// Whether a server can't be found, or keeps no connection, which its client reports only after many tries. Time-outs of
 // requests that were sent are not among these errors: a single object may be the reason.
 bool isServerAway(const Error& error);
 

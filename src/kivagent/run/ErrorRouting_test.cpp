@@ -35,6 +35,7 @@ TEST(ErrorRouting, TreatsEachErrorByWhatItIsAbout) {
       {"the agent's own database", Error(kSQLiteErrorDomain, 11, "text"), {ErrorSubject::agent}},
       {"server away", Error(kURLErrorDomain, -1004, "text"), {.backupIsDue = true}, Treatment::keep, "text"},
       {"server away, but nothing is due", Error(kURLErrorDomain, -1004, "text")},
+      {"away behind a proxy", Error(kURLErrorDomain, -1005, "text"), {.backupIsDue = true}, Treatment::keep, "text"},
       {"time-out", Error(kURLErrorDomain, -1001, "text"), {.backupIsDue = true}},
       {"line cut",
        Error(kURLErrorDomain, -1001, "text").with("requestWasNotSent", int64_t{1}),

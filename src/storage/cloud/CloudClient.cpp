@@ -20,6 +20,8 @@ using Seconds = CloudClock::Seconds;
 // one.
 constexpr Seconds kAwaitedEnd{15};
 constexpr double kAwaitedSilence = 30;
+// For ever, a proxy may take connections for a server that is down, or something on the way cut off a large upload.
+constexpr Seconds kLongestLost{6 * 3600};
 constexpr std::string_view kBearer = "Bearer ";
 
 bool isLostConnection(const Error& error) {
@@ -169,7 +171,7 @@ Result<> CloudCall::checkLimits(const Error& error, Seconds pause) {
     return fail(error);
   };
   if (isAwaited(opDelegate_) && now + pause - begin_ > kAwaitedEnd) return giveUp();
-  if (isLostConnection(error)) return {};
+  if (isLostConnection(error) && now - begin_ < kLongestLost) return {};
 
   const bool isRefusal = error.domain() == rules.errorDomain;
   if ((!rules.timeLimit || isRefusal) && ++failures_ >= rules.attempts) return giveUp();

@@ -95,7 +95,7 @@ TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
            {{429, 429, 200}, false, 3, 0, 3, 5},
            {{401, 200}, false, 2, 0, 0, 0},
            {{401, 401, 200}, false, 3, 0, 2, 3},
-           {{0, 0, 0, 0, 0, 0, 0, 0, 0, 200}, true, 10, 0, 70, 104},  // no limit for broken connections
+           {{0, 0, 0, 0, 0, 0, 0, 0, 0, 200}, true, 10, 0, 70, 104},  // broken connections count only after hours
        }) {
     SCOPED_TRACE(testing::PrintToString(statuses));
     statuses_ = statuses;
@@ -109,6 +109,14 @@ TEST_F(CloudClientTest, RepeatsWhatMayHelp) {
     EXPECT_GE(pause, leastPause);
     EXPECT_LE(pause, mostPause + 0.001);
   }
+}
+
+TEST_F(CloudClientTest, GivesUpWhereEveryConnectionBreaks) {
+  statuses_ = {0};
+  const auto start = clock_.now();
+  Delegate delegate;
+  EXPECT_EQ(client().perform(request(), nullptr, &delegate).error().code(), url::kConnectionLost);
+  EXPECT_GT((clock_.now() - start).count(), 6 * 3600);
 }
 
 TEST_F(CloudClientTest, AnswersSoonWhenSomebodyWaits) {
