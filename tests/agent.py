@@ -4,7 +4,6 @@ import filecmp
 import json
 import os
 import pathlib
-import random
 import signal
 import socket
 import subprocess
@@ -25,11 +24,13 @@ DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"]
 
 
 def free_port():
-    """A free port below those that the system gives to outgoing connections, which could take it before the agent."""
-    while True:
-        port = random.SystemRandom().randrange(10_000, 32_768)
-        if not is_open(port):
-            return port
+    """A port that nobody else gets until this program ends, also while no server is there."""
+    holder = socket.socket()
+    holder.bind(("127.0.0.1", 0))
+    holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)  # all servers of the tests do so, and can share it
+    port = holder.getsockname()[1]
+    holder.detach()  # it stays open
+    return port
 
 
 def is_open(port):
