@@ -472,16 +472,16 @@ void MonitorController::setAppPassword(const std::string& password, Done done) {
       return fail(isWrong ? login.error().errorWithModifiedDescription("Wrong app password") : login.error());
     }();
     if (accepted) enteredPassword_ = password;
-    const bool isStored = accepted && desktop_.setAppPassword(password);
-    surroundings_.queue.post([this, accepted, isStored, done] {
-      done(accepted);
-      if (!accepted) return;
+    surroundings_.queue.post([accepted, done] { done(accepted); });  // the dialog would hide a question of the keyring
+    if (!accepted) return;
+    const bool isStored = desktop_.setAppPassword(password).has_value();
+    surroundings_.queue.post([this, isStored] {
       ignoresKeychain_ = false;
       connectToAgent();
       if (!isStored)
         desktop_.alert(Error(KivAgentAPI::errorDomain, -1,
-                             "The app password is right, but your keyring didn't store it. You will be asked for it "
-                             "again after the next login."));
+                             "The app password is right, but your keyring didn't store it. Enter it again after the "
+                             "next login."));
     });
   });
 }

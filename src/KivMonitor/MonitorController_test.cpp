@@ -351,7 +351,7 @@ TEST_F(MonitorControllerTest, UsesAnAppPasswordThatTheKeychainDoesNotTake) {
   storedPassword = "old";
   controller.setAppPassword("right", done());
   settle();
-  EXPECT_THAT(outcomes, ElementsAre("done", testing::HasSubstr("asked for it again after the next login")));
+  EXPECT_THAT(outcomes, ElementsAre("done", testing::HasSubstr("Enter it again after the next login")));
   for (int times = 0; times < 2; times++) {
     EXPECT_FALSE(state.canPause);
     connect();

@@ -31,6 +31,7 @@ constexpr std::string_view kInstalledFiles[] = {"/usr/local/bin/KivAgent",
                                                 "/usr/local/bin/KivMonitor",
                                                 "/etc/systemd/system/kivagent.service",
                                                 "/etc/systemd/system/multi-user.target.wants/kivagent.service",
+                                                "/etc/xdg/autostart/kivmonitor.desktop",
                                                 "/etc/systemd/user/kivmonitor.service",
                                                 "/etc/systemd/user/graphical-session.target.wants/kivmonitor.service"};
 
