@@ -171,7 +171,7 @@ class IconTest(MonitorTest):
             output("xdotool", "key", "--delay", "100", "Down", "Down", "Right", "Return")
             return self.activities(plan)
         wait_for(started, "the backup to start")
-        self.wait_for_backup(plan)
+        self.wait_for_end(self.activities(plan)[0]["uuid"])  # which is a stop if the last click came late
 
 
 @unittest.skipUnless(PANEL == "none", "there is a panel")
