@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "core/io/Files.h"
 #include "platform/FileACL.h"
@@ -134,6 +135,19 @@ TEST_F(FileACLTest, ComesBackAsWritten) {
   EXPECT_TRUE(FileACL::writeACLText(access, file_));
   EXPECT_EQ(FileACL::aclTextForPath(file_).value(), access);
   EXPECT_EQ(FileACL::aclTextForPath(link_).value(), std::nullopt);
+}
+
+TEST_F(FileACLTest, DoesNotMixUpTheUsersOfTwoThreads) {
+  const auto use = [](const std::string& path, const std::string& user) {
+    const std::string text = "user::rwx\nuser:" + user + ":r--\ngroup::r--\nmask::r--\nother::---\n";
+    for (int i = 0; i < 4000 && !HasFailure(); ++i) {
+      const auto written = FileACL::writeACLText(text, path);
+      if (!written && written.error().code() == posix::kENOTSUP) return;
+      EXPECT_EQ(FileACL::aclTextForPath(path).value(), text);
+    }
+  };
+  const std::jthread other([&] { use(directory_, "daemon"); });
+  use(file_, "bin");
 }
 
 TEST_F(FileACLTest, Refuses) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <string_view>
 
 #include "core/io/Descriptor.h"
@@ -22,11 +23,21 @@ struct Free {
 };
 using ACL = std::unique_ptr<std::remove_pointer_t<acl_t>, Free>;
 
+// The ACL library finds names and numbers of users and groups with getpwuid() and the like. When two threads do that at
+// once, one gets the other's answer.
+std::mutex accountsMutex;
+
 Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path, std::string& text) {
+  const std::lock_guard lock(accountsMutex);
   const std::unique_ptr<char, Free> lines(acl_to_any_text(acl.get(), prefix, '\n', 0));
   if (!lines) return callFailed("acl_to_text", path, fmt::format("failed to convert ACL of {} to text", path));
   if (*lines) text.append(lines.get()).append("\n");
   return {};
+}
+
+ACL fromText(const std::string& text) {
+  const std::lock_guard lock(accountsMutex);
+  return ACL(acl_from_text(text.c_str()));
 }
 
 }  // namespace
@@ -73,8 +84,8 @@ Result<> FileACL::writeACLText(const std::string& text, int item, const std::str
     else
       accessText.append(line).append("\n");
   }
-  const ACL access(acl_from_text(accessText.c_str()));
-  const ACL inherited(access ? acl_from_text(defaultText.c_str()) : nullptr);
+  const ACL access = fromText(accessText);
+  const ACL inherited = access ? fromText(defaultText) : nullptr;
   if (!inherited) {
     if (text.starts_with("!#acl")) errno = ENOTSUP;  // as macOS begins every text
     return callFailed("acl_from_text", text, fmt::format("failed to convert ACL text '{}' to ACL", text));
