@@ -19,7 +19,8 @@ struct FileACL {
   static Result<std::optional<std::string>> aclText(int item, const std::string& path);
 
   // Replaces the item's whole ACL. A final symbolic link is not followed, and cannot have one. A missing item is -2;
-  // text written on macOS is refused as not supported (POSIX ENOTSUP).
+  // text written on macOS is refused as not supported (POSIX ENOTSUP). If users or groups are missing here, this fails,
+  // too, but all other entries are set.
   static Result<> writeACLText(const std::string& text, const std::string& path);
   static Result<> writeACLText(const std::string& text, int item, const std::string& path);
 };

@@ -172,6 +172,15 @@ TEST_F(RestoreJobTest, UndoesWhatChmodAndChownDidByAccident) {
   EXPECT_EQ(read(at("item")), "new") << "who has owned the file may have written it";
 }
 
+TEST_F(RestoreJobTest, GivesAwayNoRightsWhereAnOwnerIsUnknown) {
+  Node item = file("private", 0660);
+  item.userName = "nobody of that name";
+  item.aclBlobLoc = blob(bytes("user::rw-\nuser:nobody of that name:rw-\ngroup::r--\nmask::rw-\nother::---\n"));
+  EXPECT_EQ(restore(directory({{"item", item}})).errorCount, 1);
+  EXPECT_EQ(FileACL::aclTextForPath(at("item")).value(), "user::rw-\ngroup::r--\nmask::rw-\nother::---\n");
+  EXPECT_THAT(log(), HasSubstr("There is no user nobody of that name here"));
+}
+
 TEST_F(RestoreJobTest, WritesASelectedFileThatIsDamagedButKeptItsTime) {
   write("item", "old");
   const timespec times[] = {{}, {1'600'000'000, 123'456'000}};

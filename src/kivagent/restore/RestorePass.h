@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -48,6 +49,8 @@ struct Restore {
   // Reports metadata that an item goes without. What the destination can't hold at all is only logged: the user knows
   // that or doesn't care.
   void metadataFailed(const Error& error, const std::string& path);
+  // Says once for each user or group that files get the number which it had on the old computer.
+  void isUnknown(const std::string& owner);
   // Notes the volume of an existing directory for syncToDisk(): other volumes may be mounted below the destination.
   void willWriteIn(int directory);
   // What is reported as restored must outlast a power cut.
@@ -67,6 +70,8 @@ struct Restore {
   std::string mountedPath = {}, givenPath = {};
 
   NameCache names;
+  std::mutex unknownMutex;  // guards unknownOwners
+  std::set<std::string> unknownOwners;
   RestoredFiles hardLinks;  // only files with several names
   RestoredFiles clones;     // only large ones, and only while the file system can clone
   std::atomic<bool> canClone = true;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
+#include <sstream>
 #include <string_view>
 
 #include "core/io/Descriptor.h"
@@ -35,9 +36,19 @@ Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path
   return {};
 }
 
-ACL fromText(const std::string& text) {
+// An entry whose user or group is missing here can't be read, and is added to `unknown`. The others must be set all the
+// same: without an ACL, the file's mode gives its group all that anybody named in the ACL may do.
+ACL fromText(const std::string& text, std::string& unknown) {
   const std::lock_guard lock(accountsMutex);
-  return ACL(acl_from_text(text.c_str()));
+  if (ACL acl(acl_from_text(text.c_str())); acl) return acl;
+  std::string known;
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);)
+    if (ACL(acl_from_text(line.c_str())))
+      known += line + '\n';
+    else
+      unknown += (unknown.empty() ? "" : ", ") + line;
+  return ACL(known.empty() ? nullptr : acl_from_text(known.c_str()));
 }
 
 }  // namespace
@@ -75,7 +86,13 @@ Result<> FileACL::writeACLText(const std::string& text, const std::string& path)
 
 Result<> FileACL::writeACLText(const std::string& text, int item, const std::string& path) {
   LOG_DEBUG("applying ACL {} to {}", text, path);
-  std::string accessText, defaultText;
+  const auto notConverted = [](int number, const std::string& entries) {
+    errno = number;
+    return callFailed("acl_from_text", entries, fmt::format("failed to convert ACL text '{}' to ACL", entries));
+  };
+  if (text.starts_with("!#acl")) return notConverted(ENOTSUP, text);  // as macOS begins every text
+
+  std::string accessText, defaultText, unknown;
   for (std::string_view rest = text; !rest.empty();) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
@@ -84,12 +101,8 @@ Result<> FileACL::writeACLText(const std::string& text, int item, const std::str
     else
       accessText.append(line).append("\n");
   }
-  const ACL access = fromText(accessText);
-  const ACL inherited = access ? fromText(defaultText) : nullptr;
-  if (!inherited) {
-    if (text.starts_with("!#acl")) errno = ENOTSUP;  // as macOS begins every text
-    return callFailed("acl_from_text", text, fmt::format("failed to convert ACL text '{}' to ACL", text));
-  }
+  const ACL access = fromText(accessText, unknown), inherited = fromText(defaultText, unknown);
+  if (!access || !inherited) return notConverted(EINVAL, unknown);
 
   const FileStatus status = TRY(FileStatus::ofDescriptor(item));
   const std::string held = heldPath(item);
@@ -99,6 +112,7 @@ Result<> FileACL::writeACLText(const std::string& text, int item, const std::str
     result = defaultText.empty() ? acl_delete_def_file(held.c_str())
                                  : acl_set_file(held.c_str(), ACL_TYPE_DEFAULT, inherited.get());
   if (result != 0) return callFailed("acl_set", path, fmt::format("failed to set ACL '{}' on {}", text, path));
+  if (!unknown.empty()) return notConverted(EINVAL, unknown);
   return {};
 }
 
