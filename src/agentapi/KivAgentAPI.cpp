@@ -97,6 +97,9 @@ Error KivAgentAPI::errorFromResponse(ByteView body) const {
 
 Result<> KivAgentAPI::requireSecretKey() const {
   if (passwordIsSecret_ || (usesKeyFile_ && constants_.readClientKey())) return {};
+  // Where no agent runs, a password wouldn't help.
+  const auto login = execute({Route::login});
+  if (!login && login.error().isErrorWithDomain(kURLErrorDomain, url::kCannotConnect)) return fail(login.error());
   return fail(errorDomain, code::kWrongPassword,
               "No app password given, and the administrators' key file can't be read");
 }

@@ -50,8 +50,8 @@ class KivAgentAPI final {
   // The body is JSON text; a GET has none.
   Result<Bytes> executeRequest(const std::string& uri, std::string_view method, std::string_view body) const;
 
-  // Fails with code::kWrongPassword if there is neither a password nor a readable key file. What is left then is a key
-  // that everybody knows: the agent refuses it, and no secret may be sent under it.
+  // Fails if there is neither a password nor a readable key file, with code::kWrongPassword if an agent runs. What is
+  // left then is a key that everybody knows: the agent refuses it, and no secret may be sent under it.
   Result<> requireSecretKey() const;
 
   // An empty password clears the one that is set. The client goes on with the new key.

@@ -204,7 +204,7 @@ TEST(KivAgentAPITest, SendsNoSecretsUnderAKeyThatEverybodyKnows) {
     EXPECT_EQ(api.setAppPassword("new").error().code(), -46);
     EXPECT_EQ(api.setProGroup("id", "pem", {}).error().code(), -46);
   }
-  EXPECT_TRUE(agent.calls.empty());
+  for (const APICall& call : agent.calls) EXPECT_EQ(call.route, Route::login);
 }
 
 TEST(KivAgentAPITest, FindsTheKeyOfAnAgentThatStartsForTheFirstTime) {
@@ -212,7 +212,9 @@ TEST(KivAgentAPITest, FindsTheKeyOfAnAgentThatStartsForTheFirstTime) {
   const std::string path = agent.constants().clientKeyPath, later = path + ".later";
   std::filesystem::rename(path, later);
   const KivAgentAPI api = client(agent);
-  EXPECT_FALSE(api.requireSecretKey());
+  EXPECT_EQ(api.requireSecretKey().error().code(), code::kWrongPassword);
+  const auto nobody = KivAgentAPI::create("CLIENT", settings::kDefaultAppPassword, {.agentRequestPort = 1});
+  EXPECT_EQ(nobody->requireSecretKey().error().code(), url::kCannotConnect);
   std::filesystem::rename(later, path);
   EXPECT_TRUE(api.requireSecretKey());
   EXPECT_TRUE(api.execute({Route::login}));

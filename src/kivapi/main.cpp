@@ -21,15 +21,28 @@ constexpr const char* kUsage =
     "KIV_PASSWORD in the environment is the app password.\n"
     "src/agentapi/Routes.cpp has all requests.\n";
 
+// The agent passes over keys of a plan that it doesn't know, since other versions may have more. Here they are
+// mistyped.
+void nameIgnored(const Json& sent, const Json& saved) {
+  for (const auto& [key, value] : sent.items())
+    if (!saved.contains(key) && !value.is_null() && value != 0 && key != "encryptionPassword" &&
+        key != "reportAuthenticationPassword")
+      std::fprintf(stderr, "ignored: \"%s\"\n", key.c_str());
+    else if (const Json* part = json::object(saved, key))
+      nameIgnored(value, *part);
+}
+
 Result<std::string> reply(const std::string& method, const std::string& path, std::string body) {
   if (body == "-") body = textOf(TRY(FDInputStream(STDIN_FILENO, "standard input").slurp()));
   const char* password = std::getenv("KIV_PASSWORD");
   // All calls of a user count as one client's, so that a later call can get the results of a search.
   const std::string client = fmt::format("kivapi {}", ::getuid());
   const auto api = TRY(KivAgentAPI::create(client, password ? password : settings::kDefaultAppPassword));
-  if (body != "{}") TRY(api.requireSecretKey());
+  TRY(api.requireSecretKey());
   const Bytes reply = TRY(api.executeRequest(path, method, body));
   const auto json = json::parse(reply);  // an activity's log is not JSON
+  if (const auto sent = json::parse(body); sent && json && method == "PUT" && path == "/api/v1/backups")
+    nameIgnored(*sent, *json);
   return json ? json::writeIndented(*json) + '\n' : std::string(textOf(reply));
 }
 

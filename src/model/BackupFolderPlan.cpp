@@ -63,9 +63,9 @@ void fields(auto& plan, auto&& visit) {
 
 }  // namespace
 
-BackupFolderPlan BackupFolderPlan::fromJSON(const Json& json) {
+BackupFolderPlan BackupFolderPlan::fromJSON(const Json& json, std::string* misread) {
   BackupFolderPlan plan;
-  fields(plan, ReadDocument{json});
+  fields(plan, ReadDocument{json, misread});
   if (const Json* drives = json::array(json, "excludedDrives")) plan.excludedDrives = *drives;
   return plan;
 }

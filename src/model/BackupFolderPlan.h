@@ -33,7 +33,7 @@ struct BackupFolderPlan {
   std::optional<std::string> diskIdentifier;
   std::optional<std::string> relativePath;
 
-  static BackupFolderPlan fromJSON(const Json& json);
+  static BackupFolderPlan fromJSON(const Json& json, std::string* misread = nullptr);
   Json toJSON() const;
   bool isEqualToBackupFolderPlan(const BackupFolderPlan& other) const { return json::equal(toJSON(), other.toJSON()); }
 

@@ -101,15 +101,16 @@ Json defaultTransferRateJSON() {
 
 }  // namespace
 
-BackupPlan BackupPlan::fromJSON(const Json& json, Form form) {
+BackupPlan BackupPlan::fromJSON(const Json& json, Form form, std::string* misread) {
   BackupPlan plan;
-  fields(plan, ReadDocument{json});
+  fields(plan, ReadDocument{json, misread});
   if (!plan.creationDate) plan.creationDate = Date();
   if (!plan.updatedDate) plan.updatedDate = Date();
   if (plan.scheduleJSON.is_null())
     plan.scheduleJSON = form == Form::agent ? defaultScheduleJSON() : newPlanScheduleJSON(form);
   if (plan.transferRateJSON.is_null()) plan.transferRateJSON = defaultTransferRateJSON();
   if (plan.emailReportJSON.is_null()) plan.emailReportJSON = {{"when", "never"}};
+  plan.emailReportJSON.erase("password");  // misplaced here, where it would be stored with every backup
   // 0 means no limit: no set could keep to a budget of nothing, and all its history would be removed.
   const auto resetUnlessPositive = [](auto&... limits) { ((limits <= 0 ? limits.reset() : void()), ...); };
   resetUnlessPositive(plan.budgetGB, plan.budgetDollars, plan.objectLockDays, plan.noBackupsAlertDays);
@@ -125,9 +126,10 @@ BackupPlan BackupPlan::fromJSON(const Json& json, Form form) {
 
   if (const Json* interfaces = json::array(json, "excludedNetworkInterfaces"))
     for (const Json& entry : *interfaces) plan.excludedNetworkInterfaces.insert(NetworkInterface::fromJSON(entry));
-  if (const Json* folders = json::object(json, "backupFolderPlansByUUID"))
-    for (const auto& [uuid, folder] : folders->items())
-      plan.backupFolderPlansByUUID.emplace(uuid, BackupFolderPlan::fromJSON(folder));
+  Json folders;
+  ReadDocument{json, misread}("backupFolderPlansByUUID", folders);
+  for (const auto& [uuid, folder] : folders.items())
+    plan.backupFolderPlansByUUID.emplace(uuid, BackupFolderPlan::fromJSON(folder, misread));
   plan.lastBackedUp = json::date(json, "lastBackedUp");
   plan.hasBeenRun = document::read<bool>(json, "hasBeenRun").value_or(false);
   plan.totalStoredBytes = document::read<int64_t>(json, "totalStoredBytes");

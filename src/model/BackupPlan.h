@@ -80,7 +80,7 @@ struct BackupPlan {
   bool hasBeenRun = false;
   std::optional<int64_t> totalStoredBytes;
 
-  static BackupPlan fromJSON(const Json& json, Form form = Form::agent);
+  static BackupPlan fromJSON(const Json& json, Form form = Form::agent, std::string* misread = nullptr);
   Json toJSON() const;
   // A new plan for all drives. The agent's has no planUUID yet.
   static BackupPlan withDefaults(Form form = Form::agent);

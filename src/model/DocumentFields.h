@@ -56,18 +56,23 @@ concept Texts =
 
 struct ReadDocument {
   const Json& json;
+  std::string* misread = nullptr;  // if given, gets the key of a value that is there, but of a wrong type
 
   template <class T>
   void operator()(std::string_view key, std::optional<T>& field) const {
     field = document::read<T>(json, key);
+    check(key, field.has_value());
   }
   template <class T>
   void operator()(std::string_view key, T& field) const {
-    field = document::read<T>(json, key).value_or(T());
+    std::optional<T> value;
+    (*this)(key, value);
+    field = std::move(value).value_or(T());
   }
   template <document::Texts T>
   void operator()(std::string_view key, T& field) const {
     field.clear();
+    check(key, json::array(json, key));
     if (const Json* list = json::array(json, key))
       for (const Json& entry : *list)
         if (auto text = document::text(entry)) field.insert(field.end(), std::move(*text));
@@ -75,6 +80,10 @@ struct ReadDocument {
   void operator()(std::string_view key, Json& field) const {  // an object, carried whole
     const Json* object = json::object(json, key);
     field = object ? *object : Json();
+    check(key, object);
+  }
+  void check(std::string_view key, bool isRead) const {
+    if (misread && !isRead && json.contains(key) && !json[key].is_null()) *misread = key;
   }
 };
 

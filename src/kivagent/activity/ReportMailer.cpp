@@ -191,7 +191,15 @@ Result<> ReportMailer::send(const BackupPlan& backupPlan, const StorageLocation&
   return sendHTMLBody(html, subject);
 }
 
+Result<> ReportMailer::checkSecurity() const {
+  const std::string security = setting("connectionSecurity");
+  if (security.empty() || security == "starttls" || security == "tls" || equalIgnoringCase(security, "none")) return {};
+  return fail(errorDomain, -1,
+              fmt::format(R"("connectionSecurity" is "{}", not "starttls", "tls" or "none")", security));
+}
+
 Result<> ReportMailer::sendTestEmail() const {
+  TRY(checkSecurity());
   return sendHTMLBody("<html><body><h2>Kiv Backup</h2><p>This is a test email.</p></body></html>",
                       "Kiv Backup test email");
 }

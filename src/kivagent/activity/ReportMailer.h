@@ -35,6 +35,9 @@ class ReportMailer final {
   Result<> send(const BackupPlan& backupPlan, const StorageLocation& storageLocation, Date startDate, Date endDate,
                 const Activity& activity) const;
   Result<> sendTestEmail() const;
+  // "STARTTLS", "TLS" or "ssl" would mean no encryption, and the password would go out in the clear. Plans that have
+  // such a word already still send their reports.
+  Result<> checkSecurity() const;
   // A refusal has the server's number as its code, and the connection's protocol under "ConnectionLog".
   Result<> sendHTMLBody(const std::string& htmlBody, const std::string& subject) const;
 

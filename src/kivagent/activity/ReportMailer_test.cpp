@@ -182,6 +182,7 @@ TEST(ReportMailer, RefusesWhatItCannotSend) {
   const std::pair<Json, const char*> cases[] = {
       {{{"toAddress", " ; "}}, "missing to-address for email report"},
       {{{"fromAddress", ""}}, "missing from-address for email report"},
+      {{{"connectionSecurity", "TLS"}}, R"("connectionSecurity" is "TLS", not "starttls", "tls" or "none")"},
       {{{"type", "kivpremium"}}, "Kiv Backup test email"},
   };
   for (const auto& [more, text] : cases) {

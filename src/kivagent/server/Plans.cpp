@@ -119,11 +119,18 @@ Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::str
   return saved;
 }
 
+// Where a terminal has garbled a letter, the password as it was meant would open nothing on another computer.
+Result<> checkNewPassword(const std::string& password) {
+  if (password.contains("\uFFFD"))
+    return failure("A letter of the password was garbled, because the terminal doesn't use UTF-8.");
+  return {};
+}
+
 // A password that changes nothing would leave its user in the belief that it protects the backups.
 Result<> checkEncryption(KivServer& server, const BackupPlan& plan, const std::string& encryptionPassword) {
   if (!plan.planDbId && !encryptionPassword.empty() && !plan.isEncrypted)
     return failure(R"(An "encryptionPassword" needs "isEncrypted": true.)");
-  if (!plan.planDbId) return {};
+  if (!plan.planDbId) return checkNewPassword(encryptionPassword);
   const bool isEncrypted = TRY(server.plans.backupPlanWithDbId(*plan.planDbId)).isEncrypted;
   if (!isEncrypted && (plan.isEncrypted || !encryptionPassword.empty()))
     return failure("Only a new backup plan can be encrypted.");
@@ -195,7 +202,8 @@ void adaptMacFolder(BackupFolderPlan& folder) {
 }
 
 Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
-  BackupPlan plan = BackupPlan::fromJSON(document);
+  std::string misread;
+  BackupPlan plan = BackupPlan::fromJSON(document, Form::agent, &misread);
   if (document.contains("scheduleJSON") && !json::object(document, "scheduleJSON"))
     return failure(R"("scheduleJSON" is not an object such as {"type": "Manual"})");
   const bool isPartial = plan.planDbId && !document.contains("planUUID");
@@ -215,6 +223,14 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     complete = BackupPlan::withDefaults().toJSON();
     complete.erase("backupFolderPlansByUUID");
   }
+  // Neither null nor -1 means "all" here: the next run would delete these backups. But what the plan has already must
+  // not keep other things from being changed.
+  for (const char* key : {"retainAll", "retainHours", "retainDays", "retainWeeks", "retainMonths"})
+    if (document.contains(key) && document[key] != complete[key] && !document::read<uint64_t>(document, key))
+      misread = key;
+  if (!misread.empty()) return failure(fmt::format(R"("{}" can't have this value.)", misread));
+  if (const Json* mail = json::object(document, "emailReportJSON"); mail && *mail != complete["emailReportJSON"])
+    TRY(ReportMailer(*mail, {}, {}).checkSecurity());
   if (isPartial)  // also within the schedule and the folders, where null removes a thing as well
     for (const auto& [key, value] : document.items()) complete[key].merge_patch(value);
   else
@@ -289,6 +305,7 @@ Result<> createTestBackupRecords(KivServer& server, int64_t planDbId) {
 
 Result<> startBackupPlan(KivServer& server, int64_t planDbId, RunRequest::Mode mode) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  if (!plan.active) return failure("The backup plan has been deleted.");  // a run would only thin its backups
   Result<> started = failure("The agent is ending.");
   server.queue.runAndWait([&] { started = server.agent.runBackupPlan(plan, mode); });
   return started;
@@ -326,6 +343,7 @@ Result<> setEncryptionPassword(KivServer& server, int64_t planDbId, const std::s
   if (!plan.isEncrypted) return fail(KivServer::errorDomain, code::kRefused, "Backup plan is not encrypted");
   if (plan.managed) return failure("The encryption password of this backup plan is set by the computer's group.");
   if (newPassword.empty()) return failure("missing encryptionPassword");
+  TRY(checkNewPassword(newPassword));
   const BackupSetPaths paths(plan.planUUID);
   // This lease keeps out only another change of the password. Runs read the key set once, and may last for days.
   const auto lease = server.locks.tryLease(plan.storageLocationDbId.value_or(0), paths.keySet());

@@ -128,9 +128,10 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   expectAfter({{"backupFolderPlansByUUID", {{folder, nullptr}}}});
 
   // A client that names a mail server or a rate wants it to be used.
-  const Json settings{{"emailReportJSON", {{"hostname", "mail"}}}, {"transferRateJSON", {{"maxKBPS", 300}}}};
+  const Json settings{{"emailReportJSON", {{"hostname", "mail"}, {"password", "misplaced"}}},
+                      {"transferRateJSON", {{"maxKBPS", 300}}}};
   expected.merge_patch(settings);
-  expected["emailReportJSON"].erase("type");
+  for (const char* absent : {"type", "password"}) expected["emailReportJSON"].erase(absent);
   expected["transferRateJSON"].erase("enabled");
   expectAfter(settings);
 
@@ -145,10 +146,25 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   EXPECT_THAT(withRegex("a("), HasSubstr("invalid regular expression"));
   BackupPlan old = valueOf(server_->plans.backupPlanWithDbId(expected["id"]));
   old.backupFolderPlansByUUID[folder] = {.backupFolderUUID = folder, .regexExcludes = {"a("}};
-  valueOf(server_->plans.saveBackupPlan(old));
-  EXPECT_EQ(save({{"id", expected["id"]}, {"threadCount", 2}}), "") << "what was stored earlier is no obstacle";
+  old.retainDays = -1;
+  old.emailReportJSON["connectionSecurity"] = "ssl";
+  const Json unchanged = valueOf(server_->plans.saveBackupPlan(old)).toJSON();
+  EXPECT_EQ(save(unchanged), "") << "what was stored earlier is no obstacle";
   for (const Json& schedule : {Json("Manual"), Json()})
     EXPECT_THAT(save({{"id", expected["id"]}, {"scheduleJSON", schedule}}), HasSubstr("scheduleJSON"));
+}
+
+TEST_F(PlansTest, RefusesWhatItWouldTakeForNothing) {
+  const BackupPlan plan = addPlan();
+  const auto change = [&](const char* key, const Json& value) { return save({{"id", *plan.planDbId}, {key, value}}); };
+  for (const Json& value : {Json("30 days"), Json(-1), Json()})
+    EXPECT_THAT(change("retainDays", value), HasSubstr("can't"));
+  for (const Json& value : {Json("yes"), Json()}) EXPECT_THAT(change("retainAll", value), HasSubstr("can't"));
+  EXPECT_THAT(change("budgetGB", "500 GB"), HasSubstr("can't"));
+  const std::string& folder = plan.backupFolderPlansByUUID.begin()->first;
+  EXPECT_THAT(change("backupFolderPlansByUUID", {{folder, {{"ignoredRelativePaths", "/a"}}}}), HasSubstr("can't"));
+  EXPECT_EQ(change("retainDays", "3"), "");
+  EXPECT_EQ(change("budgetGB", nullptr), "");
 }
 
 TEST_F(PlansTest, DeletedPlanLeavesOnlyItsData) {
@@ -268,6 +284,7 @@ TEST_F(PlansTest, PasswordChangeThatBreaksOffLocksNothing) {
   EXPECT_EQ(errorOfOpening(plan), 0);
   EXPECT_FALSE(std::filesystem::exists(keyPath + ".next"));
   EXPECT_FALSE(change(""));
+  EXPECT_FALSE(change("a garbled \uFFFD"));
 }
 
 }  // namespace
