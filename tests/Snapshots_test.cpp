@@ -83,7 +83,7 @@ TEST_F(Snapshots, AreGoneWhenThePostflightScriptRuns) {
   const Activity activity = runs_.run();
   expectClean(activity);
   const Bytes log = contentsOfFile(activity.activityLogPath.value()).value();
-  const size_t removed = textOf(log).find("Removed APFS snapshot for " + disk_.mountPoint);
+  const size_t removed = textOf(log).find("Removed btrfs snapshot for " + disk_.mountPoint);
   EXPECT_LT(removed, textOf(log).find("Executing script"));
 }
 

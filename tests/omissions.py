@@ -410,7 +410,7 @@ class Volumes(MountingTest):
         subprocess.run(["btrfs", "subvolume", "delete", snapshot], check=True, stdout=subprocess.DEVNULL)
         self.resume()
         ended = self.wait_for_end(activity["uuid"])
-        self.assertEqual(ended.get("abortReason"), "Our APFS snapshot was removed by another process")
+        self.assertEqual(ended.get("abortReason"), "Our btrfs snapshot was removed by another process")
         self.assertGreater(ended["errorCount"], 0)
         self.assertEqual(self.records(plan), [])
         self.assertEqual(self.run_plan(plan), [])

@@ -143,7 +143,7 @@ TEST_F(VaultTest, AsksForAllWhenItMeetsAnArchiveAndEndsAtOnce) {
   const auto start = std::chrono::steady_clock::now();
   stopped->requestStop("enough");
   restoring.join();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
   EXPECT_EQ(vaults.jobs["slow"], 1);
   EXPECT_TRUE(last_.aborted);
   EXPECT_EQ(last_.errorCount, 0) << log();

@@ -357,9 +357,9 @@ void BackupRunner::removeSnapshots() {
   prepared_->folders.clear();  // the folders read the snapshots
   for (const auto& [mountPoint, snapshot] : prepared_->snapshots) {
     if (!snapshot) continue;
-    run_.log.writeLine("Removing APFS snapshot for " + mountPoint);
+    run_.log.writeLine("Removing btrfs snapshot for " + mountPoint);
     if (const auto removed = snapshot->remove(); removed)
-      run_.log.writeLine("Removed APFS snapshot for " + mountPoint);
+      run_.log.writeLine("Removed btrfs snapshot for " + mountPoint);
     else
       run_.errors.errorOccurred(removed.error());
   }

@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::string_view kAdvice =
     "Make sure only its owner can modify it (for example, chmod 755; for a script that needs root, also sudo chown "
-    "root:wheel) and that the folders above it are owned by root or by the script's owner and aren't writable by other "
+    "root:root) and that the folders above it are owned by root or by the script's owner and aren't writable by other "
     "users. A script owned by root runs as root; a script owned by another user runs as that user.";
 
 std::unexpected<Error> refuse(std::string text, int64_t code = -1) {
@@ -93,7 +93,7 @@ Result<> checkVolume(const std::string& path) {
   else
     return {};
   return refuse(fmt::format("Refusing to run script '{}' as root: it {} ({}). Move it to the startup disk, for example "
-                            "/Library/Scripts, owned by root:wheel with mode 755.",
+                            "/usr/local/sbin, owned by root:root with mode 755.",
                             path, reason, volume->mountPoint));
 }
 

@@ -111,8 +111,8 @@ void RunErrors::handle(const Error& error, ErrorContext context, BackupRunnerFol
                                    : fmt::format("Error: {}", treatment.error.description()));
       if (error.isErrorWithDomain(kPosixErrorDomain, posix::kEDEADLK) && !wroteDatalessHint_.exchange(true))
         run_.log.writeLine(
-            "To stop the \"Cloud file contents not present on disk\" error from being reported, please edit your "
-            "backup plan, click on the Options tab, and change the dataless-files behavior to ignore or materialize");
+            "To stop the \"Cloud file contents not present on disk\" error from being reported, please set the backup "
+            "plan's \"datalessFilesOption\" to 1, which ignores such files");
   }
   if (treatment.line) run_.log.writeLine(*treatment.line);
 }

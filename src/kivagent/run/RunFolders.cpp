@@ -108,11 +108,11 @@ std::shared_ptr<APFSSnapshot> snapshotOf(Run& run, PreparedRun& prepared, const 
   if (!isNew) return snapshot->second;
   run.progress.phase = RunPhase::creatingSnapshot;
   const std::string name = fmt::format("{} ({})", volume.volumeName, volume.mountPoint);
-  run.log.writeLine("Creating APFS snapshot for " + name);
+  run.log.writeLine("Creating btrfs snapshot for " + name);
   auto created = APFSSnapshot::create(volume, prepared.plan.planUUID);
   run.progress.phase = RunPhase::starting;
   if (created) {
-    run.log.writeLine("Created APFS snapshot for " + name);
+    run.log.writeLine("Created btrfs snapshot for " + name);
     snapshot->second = *std::move(created);
   } else if (created.error().code() == posix::kETXTBSY) {
     run.log.writeLine("A swap file is in use there, which rules out snapshots; reading files live");

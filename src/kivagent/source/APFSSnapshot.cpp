@@ -56,12 +56,12 @@ Result<Descriptor> lock(const std::string& path, int operation) {
   Descriptor directory(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (!directory) return fail(posixError(errno, fmt::format("open({}) failed", path)));
   if (::flock(directory.get(), operation | LOCK_NB) != 0)
-    return fail(posixError(errno, fmt::format("APFS snapshot {} is in use", path)));
+    return fail(posixError(errno, fmt::format("btrfs snapshot {} is in use", path)));
   return directory;
 }
 
 Result<> removeUnused(const std::string& volume, const std::string& path) {
-  LOG_INFO("deleting APFS snapshot {}", path);
+  LOG_INFO("deleting btrfs snapshot {}", path);
   const Descriptor locked = TRY(lock(path, LOCK_EX));
   const std::lock_guard directoryLock(directoryMutex);
   TRY(SnapshotApi::remove(path));
@@ -106,7 +106,7 @@ Result<> APFSSnapshot::remove() {
 Result<> APFSSnapshot::checkExists() const {
   const auto held = FileStatus::ofDescriptor(lock_.get()), found = FileStatus::ofPath(path_);
   if (isRemoved_ || (held && found && held->dev == found->dev && held->ino == found->ino)) return {};
-  return fail(errorDomain, -1, "Our APFS snapshot was removed by another process");
+  return fail(errorDomain, -1, "Our btrfs snapshot was removed by another process");
 }
 
 void APFSSnapshot::deleteAllSnapshotsForMountedVolumes(const std::vector<Volume>& volumes) {

@@ -52,7 +52,7 @@ Result<> SnapshotApi::create(const std::string& volume, const std::string& path)
   const Descriptor source = directoryAt(volume);
   if (!source) return fail(posixError(errno, fmt::format("open({}) failed", volume)));
   btrfs_ioctl_vol_args_v2 arguments{.fd = source.get(), .flags = BTRFS_SUBVOL_RDONLY};
-  return change(path, BTRFS_IOC_SNAP_CREATE_V2, arguments, "Failed to create APFS snapshot");
+  return change(path, BTRFS_IOC_SNAP_CREATE_V2, arguments, "Failed to create btrfs snapshot");
 }
 
 Result<std::vector<std::string>> SnapshotApi::list(const std::string& directory) {
@@ -67,7 +67,7 @@ Result<std::vector<std::string>> SnapshotApi::list(const std::string& directory)
 Result<> SnapshotApi::remove(const std::string& path) {
   btrfs_ioctl_vol_args arguments{};
   return change(path, BTRFS_IOC_SNAP_DESTROY, arguments,
-                fmt::format("Failed to delete existing APFS snapshot {}", path));
+                fmt::format("Failed to delete existing btrfs snapshot {}", path));
 }
 
 }  // namespace kiv
