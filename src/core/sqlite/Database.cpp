@@ -174,7 +174,8 @@ void Connection::rollBack() {
 }
 
 Error Connection::error(int result) {
-  Error error(kSQLiteErrorDomain, result & 0xff, sqlite3_errmsg(handle_));
+  // "disk is full" and "disk I/O error" alone could mean any disk.
+  Error error(kSQLiteErrorDomain, result & 0xff, fmt::format("{} ({})", sqlite3_errmsg(handle_), path_));
   // After a full disk and the like SQLite has undone the whole transaction. Whatever the block still does would be
   // committed statement by statement.
   if (inTransaction_ && !lost_ && sqlite3_get_autocommit(handle_)) lost_ = error;

@@ -118,7 +118,7 @@ class Connection {
  private:
   friend class Database;
   friend class Statement;
-  explicit Connection(sqlite3* handle) : handle_(handle) {}
+  Connection(const std::string& path, sqlite3* handle) : path_(path), handle_(handle) {}
   ~Connection();
   Result<Statement> prepare(std::string_view sql, int valueCount);
   Result<int64_t> finish(Statement& statement);
@@ -127,6 +127,7 @@ class Connection {
   void rollBack();
   Error error(int result);
 
+  const std::string& path_;  // the database's
   sqlite3* handle_;
   std::map<std::string, Statement::Idle, std::less<>> statements_;
   bool inTransaction_ = false;
@@ -182,7 +183,7 @@ class Database {
     void operator()(Database* database) const;
   };
   using Entry = std::unique_ptr<Database, Leave>;  // holds the mutex
-  Database(std::string path, sqlite3* handle) : path_(std::move(path)), connection_(handle) {}
+  Database(std::string path, sqlite3* handle) : path_(std::move(path)), connection_(path_, handle) {}
   Result<Entry> enter(Durability durability);
 
   const std::string path_;

@@ -1,7 +1,6 @@
 #include "kivagent/store/ServerDatabase.h"
 
 #include <fmt/format.h>
-#include <sqlite3.h>
 #include <sys/stat.h>
 
 #include <cstdio>
@@ -137,13 +136,11 @@ Result<> ServerDatabase::initializeDB() {
 }
 
 Error ServerDatabase::explained(const Error& error) const {
-  if (error.isErrorWithDomain(kSQLiteErrorDomain, SQLITE_FULL))
-    return error.errorWithModifiedDescription(fmt::format("There is no room for {}: {}", path_, error.description()));
   if (!isDamage(error)) return error;
   return error.errorWithModifiedDescription(fmt::format(
-      "{0} is damaged ({1}), so there are no backups. Stop the agent, remove the file and {0}-wal, put a copy of the "
-      "file in its place or begin without plans and storage locations, and start the agent again.",
-      path_, error.description()));
+      "The agent's settings are damaged, so there are no backups: {}. Stop the agent, remove the file and {}-wal, put "
+      "a copy of the file in its place or begin without plans and storage locations, and start the agent again.",
+      error.description(), path_));
 }
 
 Error ServerDatabase::closed() const {

@@ -45,7 +45,7 @@ class ServerDatabase final {
 
  private:
   Error closed() const;
-  Error explained(const Error& error) const;  // says what helps if the file is damaged or the disk is full
+  Error explained(const Error& error) const;  // says what helps if the file is damaged
   template <class T>
   Result<T> explained(Result<T> result) const {
     if (!result) result = fail(explained(result.error()));
