@@ -56,12 +56,16 @@ Result<> ActivityTable::insertActivity(const Activity& a) {
         a.currentFile, seconds(a.finishedDate), a.snapshotPath, a.aborted, a.abortReason, a.backupSetUUID,
         a.backupPlanDbId, a.storageLocationDbId, a.activityLogPath, a.remoteActivityLogDir, a.errorCount, selectedKeys,
         a.restoreOption, a.restoreDestination, seconds(a.restoreFromDate)));
-    // Two at a time: even if there are many, or the clock is wrong, little is deleted at once.
-    return allRows(db.query("DELETE FROM activities WHERE id IN (SELECT id FROM activities WHERE created_time < ? AND "
+    // Two at a time: even if there are many, or the clock is wrong, little is deleted at once. While the backups have
+    // more than a million errors, which take half a gigabyte, those go sooner that have kept many for long.
+    const Date date = a.createdDate.value_or(Date());
+    return allRows(db.query("DELETE FROM activities WHERE id IN (SELECT id FROM activities WHERE (created_time < ? OR "
+                            "type = 'backup' AND (? - created_time) * error_count > 3600000000 AND "
+                            "(SELECT SUM(error_count) FROM activities WHERE type = 'backup') > 1000000) AND "
                             "finished_time IS NOT NULL AND id NOT IN (SELECT MAX(id) FROM activities WHERE "
                             "type = 'backup' GROUP BY backup_plan_id) ORDER BY created_time LIMIT 2) "
                             "RETURNING activity_log_path",
-                            a.createdDate.value_or(Date()) - std::chrono::years(1)),
+                            date - std::chrono::years(1), date),
                    [](const Statement& row) { return row.text(0); });
   }));
   std::error_code ignored;

@@ -16,8 +16,8 @@ class ActivityTable final : public ActivityErrorStore {
  public:
   explicit ActivityTable(ServerDatabase& database) : database_(database) {}
 
-  // Each new activity replaces up to two that are more than a year older, with their errors and logs. The last backup
-  // of each plan stays.
+  // Each new activity replaces up to two that are more than a year older, with their errors and logs. Where errors take
+  // much room, backups with many go sooner. The last one of each plan stays.
   Result<> insertActivity(const Activity& activity);
   Result<> updateActivity(const Activity& activity);  // the row with its UUID
   Result<> markUnfinishedActivitiesAsAborted(std::string_view type, const std::string& reason = "aborted");

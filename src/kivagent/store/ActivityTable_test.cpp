@@ -114,6 +114,15 @@ TEST_F(ActivityTableTest, ForgetsAfterAYear) {
   EXPECT_TRUE(activities_.activityErrors("old")->empty());
   EXPECT_EQ(activities_.activityErrors("last of its plan")->size(), 1u);
   EXPECT_FALSE(std::filesystem::exists(log));
+
+  Activity failed = activities_.activityWithUUID("within a year").value();
+  failed.finishedDate = failed.createdDate;
+  for (const int64_t errorCount : {900'000, 1'100'000}) {
+    failed.errorCount = errorCount;
+    ASSERT_TRUE(activities_.updateActivity(failed));
+    insert("next", "backup", 371 * kDay, 1);
+    EXPECT_EQ(activities_.activityWithUUID("within a year").has_value(), errorCount < 1'000'000);
+  }
 }
 
 TEST_F(ActivityTableTest, KeepsTheErrors) {
