@@ -233,6 +233,10 @@ Result<std::optional<BlobLoc>> BackupSetWriter::existingBlob(const std::string& 
     if (valid) return true;
     TRY(checkWasMade(valid.error(), opDelegate));
     LOG_INFO("replacing invalid object {}", blobLoc.description());
+    if (validate_) {
+      const std::lock_guard lock(mutex_);
+      newlyLostPack_ = *blobLoc.relativePath;
+    }
     return false;
   };
 

@@ -55,7 +55,7 @@ class BackupSetWriter final {
   // call looks which ones still are. To be made before any other.
   Result<> findLostPacks(OpDelegate* opDelegate);
   size_t countOfLostPacks() const { return countOfLostPacks_; }  // grows when a put finds another pack to be gone
-  // One of the packs that puts have found to be gone, if there are any.
+  // One of the packs that puts have found to be gone or, when validating, damaged, if there are any.
   std::optional<std::string> newlyLostPack();
   // Whether data or attributes of the item were in a lost pack. Asks neither the index nor the storage location.
   bool hasLostData(const Node& node);

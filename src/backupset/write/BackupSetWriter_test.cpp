@@ -261,6 +261,7 @@ TEST_F(BackupSetWriterValidationTest, ReplacesDamagedObjects) {
   const auto newBlob = put("small").value();
   EXPECT_TRUE(newBlob.uploaded);
   EXPECT_NE(newBlob.blobLoc, blob);
+  EXPECT_EQ(writer_->newlyLostPack(), blob.relativePath) << "a validation tells";
   EXPECT_EQ(put("small").value().blobLoc, newBlob.blobLoc) << "not stored yet, and good";
   const auto newTree = putTree("file", node);
   EXPECT_NE(newTree, tree);
