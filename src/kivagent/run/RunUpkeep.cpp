@@ -112,7 +112,7 @@ void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
   std::string text =
       fmt::format("No old backups have been thinned{}, because of {}{}", since ? " since " + localText(*since) : "",
                   obstacle.localPath ? *obstacle.localPath + ": " : "", obstacle.description);
-  if (obstacle.localPath) text += ". If that can't be mended, it helps to exclude it in the backup plan.";
+  if (obstacle.localPath) text += ". What can never be read can be excluded in the backup plan.";
   run.log.writeLine(text);
 }
 
