@@ -97,8 +97,8 @@ Owner RestoreItemWorker::ownerOf(const Node& node) {
   // Names count before ids, which differ between computers.
   const auto uid = node.userName ? restore.names.uidForUserName(*node.userName) : std::nullopt;
   const auto gid = node.groupName ? restore.names.gidForGroupName(*node.groupName) : std::nullopt;
-  if (node.userName && !uid) restore.isUnknown("user " + *node.userName);
-  if (node.groupName && !gid) restore.isUnknown("group " + *node.groupName);
+  if (node.userName && !uid) restore.ownerNotFound("user " + *node.userName);
+  if (node.groupName && !gid) restore.ownerNotFound("group " + *node.groupName);
   return {uid.value_or(node.mac_st_uid), gid.value_or(node.mac_st_gid)};
 }
 

@@ -46,7 +46,7 @@ void Restore::metadataFailed(const Error& error, const std::string& path) {
   log(fmt::format("Error: {}: {}", path, error.description()));
 }
 
-void Restore::isUnknown(const std::string& owner) {
+void Restore::ownerNotFound(const std::string& owner) {
   const std::lock_guard lock(unknownMutex);
   if (unknownOwners.insert(owner).second)
     log(fmt::format("There is no {} here, so its files go to whoever has the old number. Make it, and restore again, "

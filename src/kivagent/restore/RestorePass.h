@@ -50,7 +50,7 @@ struct Restore {
   // that or doesn't care.
   void metadataFailed(const Error& error, const std::string& path);
   // Says once for each user or group that files get the number which it had on the old computer.
-  void isUnknown(const std::string& owner);
+  void ownerNotFound(const std::string& owner);
   // Notes the volume of an existing directory for syncToDisk(): other volumes may be mounted below the destination.
   void willWriteIn(int directory);
   // What is reported as restored must outlast a power cut.

@@ -29,8 +29,9 @@ using ACL = std::unique_ptr<std::remove_pointer_t<acl_t>, Free>;
 std::mutex accountsMutex;
 
 Result<> appendLines(const ACL& acl, const char* prefix, const std::string& path, std::string& text) {
-  const std::lock_guard lock(accountsMutex);
+  std::unique_lock lock(accountsMutex);
   const std::unique_ptr<char, Free> lines(acl_to_any_text(acl.get(), prefix, '\n', 0));
+  lock.unlock();
   if (!lines) return callFailed("acl_to_text", path, fmt::format("failed to convert ACL of {} to text", path));
   if (*lines) text.append(lines.get()).append("\n");
   return {};
