@@ -479,8 +479,7 @@ TEST(BackupRun, TellsApartFilesThatAgreeInSizeAndTimes) {
   write(next + "/file", "1.1");
   fs::last_write_time(next + "/file", fs::last_write_time(current + "/file"));
   const Script script{.listed = [](auto&, FileStatus& status) {
-    status.changeTime = {1'000'000'000, 1};
-    status.creationTime = {static_cast<int64_t>(status.ino), 1};  // both are made within one tick of the clock
+    status.changeTime = status.creationTime = {1'000'000'000, 1};  // both are made within one tick of the clock
   }};
   runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
   expectClean(runs.run(), runs);

@@ -16,11 +16,12 @@ bool isSameTime(Timespec stored, Timespec found) {
 
 // The change time counts, too: programs can put back the modification time, but not the change time. After a command
 // such as chown -R, two files may agree in all these, and one may then take the other's place. So the inode number
-// counts as well, unless the time of creation tells that it is the same file: on FAT, its number may be new.
+// counts as well. Only where that may be new does the time of creation tell that it is the same file.
 bool isUnchanged(const Node& node, const NodeBackupItem& item) {
   return !node.isTree() && (node.mac_st_mode & S_IFMT) == (item.mode & S_IFMT) && node.itemSize == item.size &&
          isSameTime(node.modificationTime, item.modificationTime) && isSameTime(node.changeTime, item.changeTime) &&
-         (node.mac_st_ino == item.ino || isSameTime(node.creationTime, item.creationTime));
+         (node.mac_st_ino == item.ino || (isSameTime(node.creationTime, item.creationTime) &&
+                                          !(item.directory && item.directory->keepsInodeNumbers())));
 }
 
 // Builds the new node of one file or link.

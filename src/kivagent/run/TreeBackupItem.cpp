@@ -8,6 +8,7 @@
 #include "core/base/Utf8.h"
 #include "kivagent/run/BackupItemWorker.h"
 #include "kivagent/run/KeptFiles.h"
+#include "platform/MountTable.h"
 
 namespace kiv {
 namespace {
@@ -26,6 +27,15 @@ bool isOfRemovableDisk(const std::string& path, const Node& node) {
 // On a share, mounts are not compared: it is mounted anew after each lost connection, and is one volume.
 bool isMountPoint(const BackupRunnerFolder& folder, const FileStatus& item, const FileStatus& directory) {
   return !folder.realMountPoint().starts_with("//") && !item.isOnMountOf(directory);
+}
+
+// Whether files surely keep their inode numbers on a mounted file system. On FAT, FUSE and shares, these may be new
+// after each mount.
+bool mountKeepsInodeNumbers(uint64_t mountId) {
+  constexpr std::string_view kTypes[] = {"ext2", "ext3", "ext4", "btrfs", "xfs", "f2fs", "tmpfs", "zfs"};
+  for (const MountedFileSystem& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
+    if (mounted.id == mountId) return std::ranges::count(kTypes, mounted.type) > 0;
+  return false;
 }
 
 std::shared_ptr<const Node> notDeleted(std::shared_ptr<const Node> node) {
@@ -144,6 +154,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   const FileStatus own = directory_->status();
   const bool isMounted = parent_ && isMountPoint(folder_, own, parent_->directory_->status());
   volumeIsAway_ = parent_ && !isMounted && parent_->volumeIsAway_;
+  keepsInodeNumbers_ = parent_ && !isMounted ? parent_->keepsInodeNumbers_ : mountKeepsInodeNumbers(own.mountId);
   if (isMountPoint_ && !isMounted) missVolume(worker, path);
   // If the volume is away, its top directory stays as it was, too.
   if (!isMountPoint_ || !volumeIsAway_) {

@@ -52,7 +52,8 @@ class TreeBackupItem final {
   std::string relativePathOfEntry(size_t index) const { return directory_->pathOf(nameOfEntry(index)); }
   const std::string& nameOfEntry(size_t index) const { return entries_[index].name; }
   Source::Directory& directory() const { return *directory_; }  // from which to open the entries
-  void entryHasVanished() const;                                // the directory may have gone, too
+  bool keepsInodeNumbers() const { return keepsInodeNumbers_; }
+  void entryHasVanished() const;  // the directory may have gone, too
   // The entry's new node once it is done, and until then its node in the latest record.
   const std::shared_ptr<const Node>& nodeOfEntry(size_t index) const { return entries_[index].node; }
   // Whether the directory lies where a volume was mounted in the last backup, or earlier in this one, and isn't now.
@@ -104,6 +105,7 @@ class TreeBackupItem final {
   bool isNew_ = parent_ && parent_->isNew_;  // all files are stored again
   bool isMountPoint_ = false;                // or was one in the last backup
   bool volumeIsAway_ = false;
+  bool keepsInodeNumbers_ = false;  // known once it is listed
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
   const std::vector<std::shared_ptr<const Node>> keptNodes_;
