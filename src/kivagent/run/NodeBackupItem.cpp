@@ -6,8 +6,8 @@
 namespace kiv {
 namespace {
 
-constexpr uint64_t kLeastHoles = 65'536;  // fewer bytes are not worth a list
-constexpr std::chrono::minutes kYoung{1};
+constexpr uint64_t kLeastHoles = 65'536;   // fewer bytes are not worth a list
+constexpr std::chrono::minutes kYoung{3};  // longer than a page of a file stays dirty, also on battery
 
 // Some stored nodes have whole seconds.
 bool isSameTime(Timespec stored, Timespec found) {
