@@ -139,8 +139,10 @@ class Writer {
     if (!status || status->ino != existing_->ino || status->dev != existing_->dev) return false;
     const bool isSame = status->uid == owner.uid && status->gid == owner.gid &&
                         (isLink_ || (status->mode & 07777) == worker_.modeOf(node_));
-    if (isSame && !node_.aclBlobLoc && ::fgetxattr(file.get(), FileACL::kOwn, nullptr, 0) <= 0) return true;
     const RestoredItem item{node_, file.get(), path_, true};
+    if (isSame && !node_.aclBlobLoc && ::fgetxattr(file.get(), FileACL::kOwn, nullptr, 0) <= 0 &&
+        !worker_.lacksCapabilities(item))
+      return true;
     worker_.applyMetadata(item);
     applyFlags(item);
     return true;

@@ -9,7 +9,6 @@
 #include "core/base/Sleep.h"
 #include "core/base/ZoLog.h"
 #include "platform/FileACL.h"
-#include "platform/XattrSet.h"
 
 namespace kiv {
 
@@ -60,8 +59,18 @@ void RestoreItemWorker::requestArchivedObjects(const Node& node) {
 
 // --- Metadata: set through the open item, so that nothing can be put in the item's place ---
 
+constexpr const char* kCapabilities = "security.capability";
+
 static bool belongsToUser(std::string_view xattr) {
-  return xattr.starts_with("user.") || xattr == "security.capability";
+  return xattr.starts_with("user.") || xattr == kCapabilities;
+}
+
+bool RestoreItemWorker::lacksCapabilities(const RestoredItem& item) {
+  // Only root can give them back.
+  const bool mayLack = ::geteuid() == 0 && !item.node.xattrsBlobLocs.empty() && item.node.mac_st_mode & 0111;
+  if (!mayLack || ::fgetxattr(item.descriptor, kCapabilities, nullptr, 0) >= 0 || errno != ENODATA) return false;
+  const auto saved = savedXattrs(item.node);
+  return saved && saved->valueForName(kCapabilities);
 }
 
 void RestoreItemWorker::applyMetadata(const RestoredItem& item) {
@@ -107,24 +116,20 @@ mode_t RestoreItemWorker::modeOf(const Node& node) const {
   return pass.restore.isFromNetworkShare ? mode | 0700 : mode;
 }
 
-Result<Bytes> RestoreItemWorker::readBlobs(const std::vector<BlobLoc>& blobLocs) {
+Result<XattrSet> RestoreItemWorker::savedXattrs(const Node& node) {
   Bytes bytes;
-  for (const BlobLoc& blobLoc : blobLocs) {
+  for (const BlobLoc& blobLoc : node.xattrsBlobLocs) {
     const ByteView blob = TRY(readBlob(blobLoc));
     bytes.insert(bytes.end(), blob.begin(), blob.end());
   }
-  return bytes;
+  return bytes.empty() ? XattrSet() : XattrSet::fromData(bytes);
 }
 
 void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
   if (!item.wasThere && item.node.xattrsBlobLocs.empty()) return;
   const auto apply = [&]() -> Result<> {
     // The saved attributes are read first: if that fails, the item keeps those that it has.
-    XattrSet saved;
-    if (!item.node.xattrsBlobLocs.empty()) {
-      const Bytes data = TRY(readBlobs(item.node.xattrsBlobLocs));
-      saved = TRY(XattrSet::fromData(data));
-    }
+    const XattrSet saved = TRY(savedXattrs(item.node));
 
     const std::string held = heldPath(item.descriptor);
     const auto check = [&](int result, const std::string& text) {

@@ -3,6 +3,7 @@
 #include "core/http/SimpleDTD.h"
 #include "core/io/Buffer.h"
 #include "kivagent/restore/RestorePass.h"
+#include "platform/XattrSet.h"
 
 namespace kiv {
 
@@ -29,6 +30,8 @@ class RestoreItemWorker final {
   // The owner and the mode that the restored item gets.
   Owner ownerOf(const Node& node);
   mode_t modeOf(const Node& node) const;
+  // Whether a program that was there has lost its capabilities, as it does when it gets another owner.
+  bool lacksCapabilities(const RestoredItem& item);
   // Owner, attributes, ACL, mode and times. What can't be set is reported, and the rest is set all the same.
   void applyMetadata(const RestoredItem& item);
   // The last thing to do: an immutable file can't be moved to its place, nor get another name.
@@ -41,7 +44,7 @@ class RestoreItemWorker final {
  private:
   void applyXattrs(const RestoredItem& item);
   void applyACL(const RestoredItem& item);
-  Result<Bytes> readBlobs(const std::vector<BlobLoc>& blobLocs);
+  Result<XattrSet> savedXattrs(const Node& node);
 
   SimpleDTD dtd_;
 };

@@ -172,6 +172,28 @@ TEST_F(RestoreJobTest, UndoesWhatChmodAndChownDidByAccident) {
   EXPECT_EQ(read(at("item")), "new") << "who has owned the file may have written it";
 }
 
+TEST_F(RestoreJobTest, GivesBackCapabilitiesButNoOldTagsToFilesThatKeepTheirContent) {
+  if (::geteuid() != 0) GTEST_SKIP() << "no right to give capabilities";
+  const uint8_t capabilities[] = {1, 0, 0, 2, 0, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};  // CAP_NET_RAW
+  write("item", "");
+  ASSERT_EQ(::setxattr(at("item").c_str(), "user.tag", "old", 3, 0), 0);
+  Node photo = file("photo");
+  photo.xattrsBlobLocs = {blob(XattrSet::fromPath(at("item"))->toData())};
+  ASSERT_EQ(::setxattr(at("item").c_str(), "security.capability", capabilities, sizeof capabilities, 0), 0);
+  Node program = file("program", 0755);
+  program.xattrsBlobLocs = {blob(XattrSet::fromPath(at("item"))->toData())};
+  const Node root = directory({{"photo", photo}, {"program", program}});
+  EXPECT_EQ(restore(root).errorCount, 0) << log();
+
+  ASSERT_EQ(::chown(at("program").c_str(), 0, 0), 0);
+  ASSERT_EQ(::setxattr(at("photo").c_str(), "user.tag", "new", 3, 0), 0);
+  for (const ssize_t size : {-1, 20}) {
+    EXPECT_EQ(::getxattr(at("program").c_str(), "security.capability", nullptr, 0), size);
+    EXPECT_EQ(restore(root).errorCount, 0) << log();
+  }
+  EXPECT_EQ(textOf(*XattrSet::fromPath(at("photo"))->valueForName("user.tag")), "new");
+}
+
 TEST_F(RestoreJobTest, GivesAwayNoRightsWhereAnOwnerIsUnknown) {
   Node item = file("private", 0660);
   item.userName = "nobody of that name";
