@@ -64,7 +64,10 @@ void RestoreJob::writeHeader() {
   job_.log.writeLine("Restoring from " + request_.storageLocation.nameAndDescription());
   if (request_.backupRecord.creationDate)
     job_.log.writeLine("Restoring from backup record created " + logTextFromDate(*request_.backupRecord.creationDate));
-  if (!request_.backupRecord.isComplete) job_.log.writeLine("This backup never finished; files may be missing from it");
+  if (!request_.backupRecord.isComplete)
+    job_.log.writeLine("This backup never finished; files may be missing from it");
+  else if (request_.backupRecord.errorCount() > 0)
+    job_.log.writeLine("This backup had errors; files that it lacks may be in an older one");
   job_.log.writeLine(fmt::format("Restoring {}to {}", selection, destination_));
 }
 
