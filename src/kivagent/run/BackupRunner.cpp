@@ -210,6 +210,10 @@ void BackupRunner::runPlan() {
         fmt::format("Skipped {} dataless (cloud-only) file{} because the backup plan's dataless-files behavior is set "
                     "to ignore.",
                     localText(static_cast<double>(count)), plural(count)));
+  if (const uint64_t count = run_.progress.itemsVanished)
+    run_.log.writeLine(
+        fmt::format("{} item{} vanished before being read. The next backup has those that only got another name.",
+                    localText(static_cast<double>(count)), plural(count)));
   run_.log.writeLine(
       fmt::format("{} activity ended", nameOf(run_.validates() ? RunRequest::kValidate : run_.request.mode)));
   if (isHeardOf_ && !isRepeated) sendReport(run_, activity(), run_.startDate, endDate, hadErrors);

@@ -36,9 +36,11 @@ void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder) {
 void RunErrors::errorOccurred(const Error& error, BackupRunnerFolder& folder, const std::string& relativePath,
                               const Result<FileStatus>& status, ErrorSubject subject) {
   const bool hasVanished = relativePath != "/" && !status && status.error().isNotFound();
-  if (hasVanished)
+  if (hasVanished) {
     if (const auto mounted = folder.checkMounted(folder.source().statusOf("/")); !mounted)
       return handle(mounted.error(), {.subject = subject}, &folder, {}, false);
+    ++run_.progress.itemsVanished;
+  }
   handle(error,
          {.subject = subject,
           .itemHasVanished = hasVanished,

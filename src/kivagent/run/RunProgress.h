@@ -42,6 +42,7 @@ class RunProgress final {
   std::atomic<std::chrono::steady_clock::time_point> lastUpload{};  // when the last bytes were sent
   std::atomic<uint64_t> totalBytes = 0, totalFiles = 0;             // counted ahead of the backup
   std::atomic<uint64_t> datalessFilesSkipped = 0;
+  std::atomic<uint64_t> itemsVanished = 0;  // after they were listed
   std::atomic<uint64_t> itemsMigrated = 0;
   std::atomic<uint64_t> itemsLoaded = 0, recordsLoaded = 0, recordsToLoad = 0;  // into the index
   std::atomic<uint64_t> locksExtended = 0;
