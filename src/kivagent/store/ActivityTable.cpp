@@ -63,8 +63,8 @@ Result<> ActivityTable::insertActivity(const Activity& a) {
                             "type = 'backup' AND (? - created_time) * error_count > 3600000000 AND "
                             "(SELECT SUM(error_count) FROM activities WHERE type = 'backup') > 1000000) AND "
                             "finished_time IS NOT NULL AND id NOT IN (SELECT MAX(id) FROM activities WHERE "
-                            "type = 'backup' GROUP BY backup_plan_id) ORDER BY created_time LIMIT 2) "
-                            "RETURNING activity_log_path",
+                            "type = 'backup' AND finished_time IS NOT NULL GROUP BY backup_plan_id) "
+                            "ORDER BY created_time LIMIT 2) RETURNING activity_log_path",
                             date - std::chrono::years(1), date),
                    [](const Statement& row) { return row.text(0); });
   }));

@@ -94,17 +94,17 @@ TEST_F(ActivityTableTest, ForgetsAfterAYear) {
   constexpr int64_t kDay = 86'400;
   const std::string log = directory_ + "/log";
   std::ofstream(log) << "Backup activity started";
-  const auto insertFinished = [&](const std::string& uuid, int64_t planDbId) {
-    auto activity = insert(uuid, "backup", kDay, planDbId);
-    activity.finishedDate = dateFromSeconds(kDay + 1);
+  const auto insertFinished = [&](const std::string& uuid, int64_t planDbId, int64_t date) {
+    auto activity = insert(uuid, "backup", date, planDbId);
+    activity.finishedDate = dateFromSeconds(date + 1);
     activity.activityLogPath = uuid == "old" ? log : "";
     ASSERT_TRUE(activities_.updateActivity(activity));
     ASSERT_TRUE(activities_.insertActivityErrors({{.severity = 3}}, uuid));
   };
-  insertFinished("old", 1);
-  insertFinished("last of its plan", 2);
+  insertFinished("old", 1, kDay);
+  insertFinished("last of its plan", 2, kDay);
   insert("unfinished", "restore", kDay, std::nullopt);
-  insert("within a year", "backup", 360 * kDay, 1);
+  insertFinished("within a year", 1, 360 * kDay);
   EXPECT_EQ(activities_.allActivities()->size(), 4u);
   EXPECT_TRUE(std::filesystem::exists(log));
 
@@ -116,12 +116,13 @@ TEST_F(ActivityTableTest, ForgetsAfterAYear) {
   EXPECT_FALSE(std::filesystem::exists(log));
 
   Activity failed = activities_.activityWithUUID("within a year").value();
-  failed.finishedDate = failed.createdDate;
-  for (const int64_t errorCount : {900'000, 1'100'000}) {
+  for (const auto& [next, errorCount, stays] : {std::tuple("after the last that finished", 1'100'000, true),
+                                                {"after few errors", 900'000, true},
+                                                {"after many", 1'100'000, false}}) {
     failed.errorCount = errorCount;
     ASSERT_TRUE(activities_.updateActivity(failed));
-    insert("next", "backup", 371 * kDay, 1);
-    EXPECT_EQ(activities_.activityWithUUID("within a year").has_value(), errorCount < 1'000'000);
+    insertFinished(next, 1, 371 * kDay);
+    EXPECT_EQ(activities_.activityWithUUID("within a year").has_value(), stays) << next;
   }
 }
 
