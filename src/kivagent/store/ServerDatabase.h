@@ -30,7 +30,8 @@ class ServerDatabase final {
   // begin anew without its plans would end their backups, and nobody would notice.
   Result<> initializeDB();
 
-  // These two are the same as in Database.
+  // These two are as in Database, but with Durability::full the file itself has the change at once. A backup of "/"
+  // reads the file, which drops the agent's locks on it, and whoever then opens it with sqlite3 deletes the log.
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     if (!database_) return fail(closed());
@@ -40,7 +41,9 @@ class ServerDatabase final {
   auto inTransaction(Block&& block, Durability durability = Durability::normal)
       -> std::invoke_result_t<Block, Connection&> {
     if (!database_) return fail(closed());
-    return explained(database_->inTransaction(std::forward<Block>(block), durability));
+    auto result = explained(database_->inTransaction(std::forward<Block>(block), durability));
+    if (durability == Durability::full) (void)database_->inDatabase([](Connection& db) { return db.checkpoint(); });
+    return result;
   }
 
  private:

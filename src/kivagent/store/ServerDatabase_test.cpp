@@ -17,7 +17,8 @@ TEST_F(ServerDatabaseTest, KeepsItsRowsAndIsForItsOwnerOnly) {
   const auto location = addLocation();
   ASSERT_TRUE(plans_.saveBackupPlan(newPlan("P", *location.dbId)));
 
-  ServerDatabase again(path_);
+  std::filesystem::copy_file(path_, path_ + ".copy");  // without its log
+  ServerDatabase again(path_ + ".copy");
   ASSERT_TRUE(again.initializeDB());
   EXPECT_EQ(StorageLocationTable(again, secrets_, *this).activeStorageLocations().value().size(), 1);
   for (const char* suffix : {"", "-wal"}) {
