@@ -124,12 +124,17 @@ BackupPlan BackupPlan::fromJSON(const Json& json, Form form, std::string* misrea
   replaceNull("datalessFilesOption", plan.datalessFilesOption, kReportDatalessFiles);
   replaceNull("cpuUsage", plan.cpuUsage, 50);
 
-  if (const Json* interfaces = json::array(json, "excludedNetworkInterfaces"))
+  const ReadDocument read{json, misread};
+  const Json* interfaces = json::array(json, "excludedNetworkInterfaces");
+  read.check("excludedNetworkInterfaces", interfaces && std::ranges::all_of(*interfaces, &Json::is_object));
+  if (interfaces)
     for (const Json& entry : *interfaces) plan.excludedNetworkInterfaces.insert(NetworkInterface::fromJSON(entry));
   Json folders;
-  ReadDocument{json, misread}("backupFolderPlansByUUID", folders);
-  for (const auto& [uuid, folder] : folders.items())
+  read("backupFolderPlansByUUID", folders);
+  for (const auto& [uuid, folder] : folders.items()) {
+    read.check("backupFolderPlansByUUID", folder.is_object() || folder.is_null());
     plan.backupFolderPlansByUUID.emplace(uuid, BackupFolderPlan::fromJSON(folder, misread));
+  }
   plan.lastBackedUp = json::date(json, "lastBackedUp");
   plan.hasBeenRun = document::read<bool>(json, "hasBeenRun").value_or(false);
   plan.totalStoredBytes = document::read<int64_t>(json, "totalStoredBytes");

@@ -119,10 +119,13 @@ Result<BackupPlan> insertPlan(KivServer& server, BackupPlan plan, const std::str
   return saved;
 }
 
-// Where a terminal has garbled a letter, the password as it was meant would open nothing on another computer.
+// A terminal can garble letters, and takes an arrow key for several characters. The password as it was meant would then
+// open nothing on another computer.
 Result<> checkNewPassword(const std::string& password) {
   if (password.contains("\uFFFD"))
     return failure("A letter of the password was garbled, because the terminal doesn't use UTF-8.");
+  if (std::ranges::any_of(password, [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; }))
+    return failure("The password contains a line end, or a key such as an arrow. Type it again without that.");
   return {};
 }
 
@@ -169,6 +172,8 @@ static Result<> takeFolders(KivServer& server, BackupPlan& plan,
       if (found == stored.end() || !std::ranges::count(found->second.regexExcludes, pattern))
         TRY(ExcludeExpressions().addRegex(pattern));
     const BackupFolderPlan& before = found == stored.end() ? folder : found->second;
+    if (path == before.localPath && place(folder) == place({}))  // what runs have found out stays
+      std::tie(folder.diskIdentifier, folder.relativePath, folder.localMountPoint) = place(before);
     // Where only the path has changed, the folder is no longer the one on that disk.
     if (!path.empty() && path != before.localPath && place(folder) == place(before)) folder.useDiskIdentifier = false;
     const std::string share = folder.localMountPoint.value_or("");
@@ -208,17 +213,17 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
     return failure(R"("scheduleJSON" is not an object such as {"type": "Manual"})");
   const bool isPartial = plan.planDbId && !document.contains("planUUID");
   // What the document leaves out stays, or is as in any new plan: without retention rules nothing would be kept.
-  Json complete;
+  Json complete, before;
   std::map<std::string, BackupFolderPlan> storedFolders;
   if (plan.planDbId) {
     const BackupPlan stored = TRY(server.plans.backupPlanWithDbId(*plan.planDbId));
     // A client may not know yet that the plan was deleted. Its keys are gone.
     if (!stored.active) return failure("The backup plan has been deleted.");
     // A whole document takes away what a plan can do without, such as a script or a budget, by leaving it out.
-    Json before = stored.toJSON();
+    before = stored.toJSON();
     storedFolders = stored.backupFolderPlansByUUID;
     complete = isPartial ? before : BackupPlan::fromJSON({{"storageLocationId", 0}}).toJSON();
-    for (auto& [key, value] : complete.items()) value = std::move(before[key]);
+    for (auto& [key, value] : complete.items()) value = before.value(key, Json());
   } else {
     complete = BackupPlan::withDefaults().toJSON();
     complete.erase("backupFolderPlansByUUID");
@@ -241,6 +246,10 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
        {std::tuple("emailReportJSON", "hostname", "type"), std::tuple("transferRateJSON", "maxKBPS", "enabled")})
     if (const Json* part = json::object(document, settings); part && part->contains(given) && !part->contains(implied))
       complete[settings].erase(implied);
+  if (plan.planDbId)  // a client's copy may be older than the last backup
+    for (const char* key :
+         {"updateTime", "lastBackedUp", "backupSetIsInitialized", "backupFolderPlanMountPointsAreInitialized"})
+      complete[key] = before.value(key, Json());
   plan = BackupPlan::fromJSON(complete);
   if (!plan.active)  // saving it would delete its keys
     return failure(R"(A plan can't be made inactive. {"scheduleJSON": {"type": "Manual"}} ends its backups.)");
@@ -249,10 +258,10 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   TRY(takeFolders(server, plan, storedFolders));
   TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
-  if (plan.planDbId)
-    plan = TRY(server.plans.saveBackupPlan(plan));
-  else
+  if (!plan.planDbId)
     plan = TRY(insertPlan(server, std::move(plan), encryptionPassword));
+  else if (!json::equal(plan.toJSON(), before) || document.contains("reportAuthenticationPassword"))
+    plan = TRY(server.plans.saveBackupPlan(plan));  // which makes a backup that is running begin anew
   if (const auto password = json::text(document, "reportAuthenticationPassword"))
     TRY(server.secrets.save(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId), *password));
   return plan;

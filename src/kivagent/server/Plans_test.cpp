@@ -119,6 +119,12 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   };
   expected["threadCount"] = 3;
   expectAfter({{"threadCount", 3}});
+  Json stale = expected;
+  stale.update({{"updateTime", 1}, {"lastBackedUp", 1}, {"backupSetIsInitialized", false}});
+  const size_t changes = pushCount("kivServerBackupPlanWasModified");
+  for (const Json& unchanged : {stale, Json{{"id", expected["id"]}, {"threadCount", 3}}})
+    EXPECT_EQ(save(unchanged), "");
+  EXPECT_EQ(pushCount("kivServerBackupPlanWasModified"), changes) << "a running backup would begin anew";
   expected.erase("budgetGB");
   expectAfter({{"budgetGB", nullptr}});
   const std::string folder = expected["backupFolderPlansByUUID"].begin().key();
@@ -161,8 +167,10 @@ TEST_F(PlansTest, RefusesWhatItWouldTakeForNothing) {
     EXPECT_THAT(change("retainDays", value), HasSubstr("can't"));
   for (const Json& value : {Json("yes"), Json()}) EXPECT_THAT(change("retainAll", value), HasSubstr("can't"));
   EXPECT_THAT(change("budgetGB", "500 GB"), HasSubstr("can't"));
+  EXPECT_THAT(change("excludedNetworkInterfaces", {"wwan0"}), HasSubstr("can't"));
   const std::string& folder = plan.backupFolderPlansByUUID.begin()->first;
   EXPECT_THAT(change("backupFolderPlansByUUID", {{folder, {{"ignoredRelativePaths", "/a"}}}}), HasSubstr("can't"));
+  EXPECT_THAT(change("backupFolderPlansByUUID", {{folder, "/home"}}), HasSubstr("can't"));
   EXPECT_EQ(change("retainDays", "3"), "");
   EXPECT_EQ(change("budgetGB", nullptr), "");
 }
@@ -285,6 +293,7 @@ TEST_F(PlansTest, PasswordChangeThatBreaksOffLocksNothing) {
   EXPECT_FALSE(std::filesystem::exists(keyPath + ".next"));
   EXPECT_FALSE(change(""));
   EXPECT_FALSE(change("a garbled \uFFFD"));
+  EXPECT_FALSE(change("an arrow \x1b[D"));
 }
 
 }  // namespace
