@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "core/base/Settings.h"
 #include "core/base/Text.h"
 #include "core/base/Utf8.h"
 #include "core/base/ZoLog.h"
@@ -100,8 +101,10 @@ Result<> KivAgentAPI::requireSecretKey() const {
   // Where no agent runs, a password wouldn't help.
   const auto login = execute({Route::login});
   if (!login && login.error().isErrorWithDomain(kURLErrorDomain, url::kCannotConnect)) return fail(login.error());
-  return fail(errorDomain, code::kWrongPassword,
-              "No app password given, and the administrators' key file can't be read");
+  return fail(
+      errorDomain, code::kWrongPassword,
+      fmt::format("No app password in KIV_PASSWORD. Where none has been set, only root and the group {} have access",
+                  settings::kAdministratorsGroup));
 }
 
 Result<> KivAgentAPI::setAppPassword(const std::string& newPassword) {

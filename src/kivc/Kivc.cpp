@@ -29,7 +29,8 @@ constexpr std::string_view kUsage = "usage: kivc <command> [options]\n"
                                     "\tkivc setGroup --credentials=<path-to-kivpro-script-key.json>\n";
 constexpr std::string_view kHelp =
     "\nKIV_PASSWORD in the environment is the app password. While none is set, only administrators can use kivc.\n"
-    "startBackupPlan returns at once; latestBackupActivityLog tells how the backup goes.\n";
+    "startBackupPlan returns at once, and does nothing while a backup of the plan runs. latestBackupActivityLog tells\n"
+    "how that goes.\n";
 
 std::unexpected<Error> failed(std::string description, int64_t code = -1) {
   return fail(Kivc::errorDomain, code, std::move(description));
