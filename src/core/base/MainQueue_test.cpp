@@ -39,10 +39,6 @@ TEST(MainQueueTest, RunsBlocksInOrderOnItsThread) {
   RunningQueue queue;
   std::vector<int> order;
   std::promise<void> done;
-  queue.after(20ms, [&] {
-    order.push_back(4);
-    done.set_value();
-  });
   queue.post([&] {
     EXPECT_TRUE(queue.isCurrent());
     queue.post([&] { order.push_back(3); });
@@ -53,6 +49,10 @@ TEST(MainQueueTest, RunsBlocksInOrderOnItsThread) {
     EXPECT_EQ(std::this_thread::get_id(), queue.thread.get_id());
     order.push_back(2);
   }));
+  queue.after(20ms, [&] {
+    order.push_back(4);
+    done.set_value();
+  });
   done.get_future().wait();
   EXPECT_EQ(order.front(), 1);
   EXPECT_EQ(order.back(), 4);
