@@ -790,9 +790,9 @@ class Ordinary(Chaos):
         had = self.whole[self.backup_disk()]
         new = self.look_at_backups()
         # A run that is tried again is no activity at first, and may last into the next round.
-        begun = {each["backupSetUUID"] for each in self.activities() if each["createdTime"] >= date - 1}
+        begun = {each["backupSetUUID"]: each["createdTime"] for each in self.activities() if each["createdTime"] >= date - 1}
         for record in new.values():
-            if not record.has_errors and record.path.split("/")[1] in begun:
+            if not record.has_errors and record.made >= begun.get(record.path.split("/")[1], float("inf")):
                 self.check_files(record, had)
         self.check_kept(had[1], self.whole[self.backup_disk()][1])
         if self.calm_rounds > 1:
