@@ -220,6 +220,7 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
   if (!file) return callFailed("open", temporary, "failed to open " + temporary);
 
   FileStatus own;
+  Descriptor held;  // so that no other file gets its inode number before the two are compared
   const auto fillAndMove = [&]() -> Result<> {
     TRY(checkMounted());  // the open directories of the places keep their volume from being unmounted until the end
     TRY(FDOutputStream(file.get()).writeFully(contents));
@@ -229,6 +230,7 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
     if (own.size != contents.size())
       return fail(kErrorDomain, -1,
                   fmt::format("wrote {} bytes to {} but on-disk size is {}", contents.size(), temporary, own.size));
+    held = Descriptor(::open(heldPath(file.get()).c_str(), O_PATH | O_CLOEXEC));
     // Some network file systems send the data only now, and some can't rename or remove an open file.
     if (::close(file.release()) != 0) return callFailed("close", temporary, "failed to write " + temporary);
     if (::rename(from.path.c_str(), to.path.c_str()) != 0)
@@ -237,6 +239,7 @@ Result<> LocalItemFS::writeAndMove(ByteView contents, const std::string& path) {
   };
   if (auto moved = fillAndMove(); !moved) {
     file.reset();
+    held.reset();
     ::unlink(from.path.c_str());
     return moved;
   }

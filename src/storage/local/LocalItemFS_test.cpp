@@ -5,6 +5,8 @@
 #include <sys/syscall.h>
 
 #include <filesystem>
+#include <fstream>
+#include <functional>
 
 #include "core/io/Files.h"
 #include "storage/ItemFSContract.h"
@@ -18,6 +20,14 @@ extern "C" ssize_t readlink(const char* path, char* buffer, size_t size) noexcep
     return -1;
   }
   return ::syscall(SYS_readlinkat, AT_FDCWD, path, buffer, size);
+}
+
+// The same for rename(). What it does besides, it does once.
+static std::function<void(const char* path)> afterRename;
+extern "C" int rename(const char* from, const char* to) noexcept {
+  const int result = static_cast<int>(::syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0));
+  if (afterRename) std::exchange(afterRename, nullptr)(to);
+  return result;
 }
 
 namespace kiv {
@@ -65,6 +75,17 @@ TEST_F(LocalItemFSTest, RefusesObjectsOfZerosAndLeavesNoTemporaryFiles) {
   LocalItemFS reader;
   EXPECT_EQ(create(reader, bytesOf("x"), at("e")).error().description(), "no tempDir set");
   EXPECT_TRUE(reader.itemAtPath(at("c"), nullptr));
+}
+
+TEST_F(LocalItemFSTest, RemovesNoObjectOfOthersThatHasGotItsInodeNumber) {
+  afterRename = [&](const char* path) {
+    for (const char* content : {"the first frees the number", "the second gets it"}) {
+      std::ofstream(at("other")) << content;
+      ::rename(at("other").c_str(), path);
+    }
+  };
+  EXPECT_TRUE(create(fs_, bytesOf("own"), at("a")));
+  EXPECT_EQ(textOf(*contentsOfFile(at("a"))), "the second gets it");
 }
 
 TEST_F(LocalItemFSTest, ReadsNothingLongerThanAnyObject) {
