@@ -31,7 +31,8 @@ class ServerDatabase final {
   Result<> initializeDB();
 
   // These two are as in Database, but with Durability::full the file itself has the change at once. A backup of "/"
-  // reads the file, which drops the agent's locks on it, and whoever then opens it with sqlite3 deletes the log.
+  // reads the file, which drops the agent's locks on it, and whoever then opens it with sqlite3 deletes the log. Where
+  // the file can't be written now, the log still has the change, as it has all others.
   template <class Block>
   auto inDatabase(Block&& block) -> std::invoke_result_t<Block, Connection&> {
     if (!database_) return fail(closed());
