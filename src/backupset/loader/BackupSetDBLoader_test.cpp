@@ -88,7 +88,7 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
   BackupSetWriter writer() {
     BackupPlan plan{.planUUID = uuid_};
     for (const auto* folder : {"A", "B"})
-      plan.backupFolderPlansByUUID[folder] = {.backupFolderUUID = folder, .blobStorageClass = "STANDARD"};
+      plan.backupFolderPlansByUUID[folder] = {.backupFolderUUID = folder, .blobStorageClass = storageClass_};
     return BackupSetWriter(slfs_, plan, nullptr, nullptr, 2, *index_, false);
   }
   Node file(BackupSetWriter& writer, const std::string& content, size_t length = 10) {
@@ -109,7 +109,7 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
             .backupPlanUUID = uuid_,
             .creationDate = dateFromSeconds(++second_),
             .localPath = "/home/x",
-            .storageClass = "STANDARD",
+            .storageClass = storageClass_,
             .node = std::make_shared<const Node>(std::move(root))};
   }
   bool isUploaded(std::string content) {  // false when the set has the content already
@@ -167,6 +167,7 @@ class BackupSetDBLoaderTest : public TestLocation, public BackupSetDBLoaderDeleg
   std::unique_ptr<BackupSetDB> index_;  // the writer's
   std::unique_ptr<Decryptor> decryptor_;
   BufferSet buffers_{"test"};
+  std::string storageClass_ = "STANDARD";  // of the folders
   int64_t second_ = 1'700'000'000;
   int asksUntilStop_ = -1;
   bool stopsAfterError_ = false;
@@ -664,6 +665,14 @@ TEST_F(BackupSetDBLoaderTest, CompletesAnIndexThatIsOlderThanTheSet) {
     index_ = openIndex("written");
     std::filesystem::remove_all(indexPath("copy"));
   }
+}
+
+TEST_F(BackupSetDBLoaderTest, FindsContentAgainWhateverStorageClassIsListed) {
+  storageClass_ = "STANDARD_IA";
+  backUp("first");
+  index_ = openIndex("rebuilt");
+  ASSERT_TRUE(load(*index_));
+  for (const char* content : {"first", "old"}) EXPECT_FALSE(isUploaded(content)) << content;
 }
 
 // Otherwise clean-up would have to wait on both disks.

@@ -19,6 +19,11 @@ Result<int64_t> packedBlobDbId(const BlobLoc& blobLoc, DBLWorkItem::Context& con
     packFileDbId = insertCommittedPackFileWithRelativePath(context.db, *blobLoc.relativePath, blobLoc.isLargePack,
                                                            std::string(kVaultStorageClass), 0, {}, {}, {});
   if (!packFileDbId) return packFileDbId;
+  // The writer looks for blobs in packs of its folder's storage class. A rule of the bucket may have moved the pack to
+  // another one since, and many places know no classes. An archived pack keeps its class: it can't be read at once.
+  TRY(context.db.execute("UPDATE pack_files SET storage_class = ?1 WHERE id = ?2 AND storage_class != ?1 "
+                         "AND storage_class NOT IN ('GLACIER', 'DEEP_ARCHIVE', 'GLACIER_VAULT')",
+                         context.saver.backupRecord().storageClass, *packFileDbId));
   return insertPackedBlobLoc(context.db, blobLoc, *packFileDbId);
 }
 
