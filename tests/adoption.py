@@ -186,7 +186,8 @@ class Tests(agent.AgentTest):
         self.assert_refused(-1, self.agent.post, "/api/v1/backupSets/revertToKiv5", **about)
         self.wait_for_backup(plan)
         self.agent.delete(f"/api/v1/backups/{plan['id']}")
-        self.agent.post("/api/v1/backupSets/revertToKiv5", **about)
+        self.assert_refused(-46, self.agent.post, "/api/v1/backupSets/revertToKiv5", encryptionPassword="new", **about)
+        self.agent.post("/api/v1/backupSets/revertToKiv5", encryptionPassword=OLD, **about)
         self.assertEqual(earliersets.call(*words), before)
 
         shutil.rmtree(self.source / "more")

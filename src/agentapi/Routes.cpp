@@ -194,7 +194,7 @@ std::vector<RouteInfo> makeRoutes() {
        {storageLocationId, {"planUUID"}, {"bucketUUID"}}, json},
       {Route::kiv5Restore, "POST", "/api/v2/kiv5Restore", {}, json},
       {Route::revertBackupSetToKiv5, "POST", "/api/v1/backupSets/revertToKiv5",
-       {storageLocationId, {"backupSetUUID"}}, nothing},
+       {storageLocationId, {"backupSetUUID"}, encryptionPassword}, nothing},
       {Route::loadKiv5Settings, "POST", "/api/v1/loadKiv5Settings",
        {{"username"}, {"homeDirectory"}, {"secretsByTargetUUID", object},
         {"encryptionPasswordsByComputerUUID", object}, {"smtpPassword", text, optional}}, json},

@@ -38,8 +38,9 @@ Result<Json> RequestHandlers::carryOutEarlier(Route route, const Json& parameter
     case Route::addKiv5Buckets:
       return reply(addKiv5Buckets(server_, integer(parameters, "planDbId")));
     case Route::revertBackupSetToKiv5:
-      return reply(
-          revertBackupSetToKiv5(server_, integer(parameters, "storageLocationId"), text(parameters, "backupSetUUID")));
+      return reply(revertBackupSetToKiv5(server_, integer(parameters, "storageLocationId"),
+                                         text(parameters, "backupSetUUID"),
+                                         json::text(parameters, "encryptionPassword")));
     case Route::loadKiv5Settings:
       return importKiv5Settings(server_, parameters);
     case Route::convertVumsuite:

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "backupset/earlier/Kiv5KeySet.h"
+#include "backupset/earlier/Kiv5Repo.h"
 #include "backupset/earlier/SnapshotList.h"
 #include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/BackupRecordReader.h"
@@ -255,7 +256,31 @@ Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId
 
 // --- Giving back ---
 
-Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID) {
+// The backups of today and the present password go. So version 5 must be able to read its own newest ones with the
+// password that it had: clean-up may have removed their data, and another password may have been set since.
+static Result<> checkVersion5CanRead(KivServer& server, const StorageLocation& location, const StorageLocationFS& slfs,
+                                     const std::string& computerUUID, const std::string& password) {
+  OpDelegate& opDelegate = server.opDelegate();
+  const KeySet keySet = TRY(kiv5KeySetWithPassword(slfs, computerUUID, password, &opDelegate));
+  BufferSet buffers("giving back");
+  for (const Kiv5Bucket& bucket : TRY(readKiv5Buckets(server, location, slfs, computerUUID, keySet, opDelegate))) {
+    const PackSetId trees = Kiv5Repo::packSets(bucket, slfs.storageLocationId()).front();
+    TRY(server.kiv5Indexes.cacheIndex(location, trees, Kiv5CacheJob::opened(keySet), &opDelegate));
+    const auto repo = TRY(Kiv5Repo::open(slfs, bucket, keySet));
+    const auto newest = TRY(repo->headBlobKey(&opDelegate));
+    if (!newest) continue;  // no backup
+    const auto commit = repo->commitWithBlobKey(*newest, buffers, &opDelegate);
+    const auto tree = commit ? repo->treeWithBlobKey(commit->treeBlobKey, buffers, &opDelegate) : fail(commit.error());
+    if (!tree)
+      return failure(fmt::format("The set is not given back, because version 5 could not read its newest backup of "
+                                 "{}: {}. Without a password, nothing is checked.",
+                                 bucket.localPath.value_or(""), tree.error().description()));
+  }
+  return {};
+}
+
+Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                               const std::optional<std::string>& encryptionPassword) {
   constexpr std::string_view kReverterErrorDomain = "BackupSetReverterErrorDomain";
   constexpr const char* kAdded[] = {"backupconfig.json", "backupplan.json",  "encryptedkeyset.dat",
                                     "keyset_history",    "snapshots",        "blobs",
@@ -277,6 +302,7 @@ Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, c
   const auto items = TRY(slfs.itemsByNameInDirectoryWithRelativePath(directory, &server.opDelegate()));
   if (!items.contains("buckets") || !items.contains("bucketdata"))
     return fail(kReverterErrorDomain, -1, "Does not appear to be an Kiv 5 backup set. Not deleting any files.");
+  if (encryptionPassword) TRY(checkVersion5CanRead(server, location, slfs, backupSetUUID, *encryptionPassword));
   for (const auto& [name, item] : items)
     LOG_INFO("revert: found {}/{}{}", directory, name, item.isDirectory ? "/" : "");
 

@@ -28,6 +28,7 @@ Result<BackupPlan> adoptBackupSet(KivServer& server, int64_t storageLocationDbId
 
 // Gives a set that was taken over from version 5 back to that version: removes everything that this version has added.
 // Refused while a job or an active plan has the set.
-Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID);
+Result<> revertBackupSetToKiv5(KivServer& server, int64_t storageLocationDbId, const std::string& backupSetUUID,
+                               const std::optional<std::string>& encryptionPassword = {});
 
 }  // namespace kiv

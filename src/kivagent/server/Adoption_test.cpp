@@ -190,7 +190,11 @@ TEST_F(AdoptionTest, GivesAVersion5SetBack) {
   EXPECT_THAT(revertBackupSetToKiv5(*server_, location, uuid).error().description(), HasSubstr("delete the plan"));
   valueOf(deleteBackupPlan(*server_, *plan.planDbId));
   write("location/" + uuid + "/backupfolders/a/b/c", "");
-  valueOf(revertBackupSetToKiv5(*server_, location, uuid));
+  std::filesystem::rename(directory + "/packsets", at("removed by a clean-up"));
+  EXPECT_THAT(revertBackupSetToKiv5(*server_, location, uuid, "p").error().description(), HasSubstr("not given back"));
+  std::filesystem::rename(at("removed by a clean-up"), directory + "/packsets");
+  EXPECT_TRUE(std::filesystem::exists(directory + "/backupfolders/a/b/c"));
+  valueOf(revertBackupSetToKiv5(*server_, location, uuid, "p"));
   EXPECT_EQ(filesIn(directory), before);
   EXPECT_FALSE(std::filesystem::exists(cache));
   valueOf(revertBackupSetToKiv5(*server_, location, uuid));
