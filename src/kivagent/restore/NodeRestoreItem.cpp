@@ -112,10 +112,9 @@ class Writer {
       log(fmt::format("Not overwriting {} {}", existing_->isDirectory() ? "directory" : "file", path_));
       return true;
     }
-    const bool isSameKind =
-        isLink_ ? existing_->isSymbolicLink() : existing_->isRegularFile() && existing_->size == node_.itemSize;
+    const bool isSameKind = isLink_ ? existing_->isSymbolicLink() : existing_->isRegularFile();
     // A damaged file may have kept its time, so a file that the user has selected by its name is always written.
-    if (!isSameKind || directory_.holdsSelection() ||
+    if (!isSameKind || existing_->size != node_.itemSize || directory_.holdsSelection() ||
         !matchesTimespec(dateFromTimespec(existing_->modificationTime), node_.modificationTime))
       return false;
     // Content that another user may have written must not pass for the owner's. A file of root's that has another name

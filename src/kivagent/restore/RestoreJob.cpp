@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unicode/normlzr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -202,6 +203,17 @@ Result<> RestoreJob::runPasses() {
   return restore_.syncToDisk();
 }
 
+// Names from a Mac have "ü" as "u" and a mark, which nobody can type.
+static std::string adviceOnName(const std::string& name, const Tree& tree) {
+  const auto typed = icu::UnicodeString::fromUTF8(name);
+  for (const Tree::Child& child : tree.children()) {
+    UErrorCode status = U_ZERO_ERROR;
+    if (icu::Normalizer::compare(typed, icu::UnicodeString::fromUTF8(child.name), 0, status) == 0 && U_SUCCESS(status))
+      return ". Another only looks the same; copy its name from here: " + child.name;
+  }
+  return {};
+}
+
 Result<bool> RestoreJob::runPass(bool requestsArchivedObjects) {
   // While archived objects were awaited, the share may have gone, and left its mount point as a local directory.
   if (share_) TRY(share_->perform([this] { return share_->checkMounted(); }));
@@ -237,7 +249,9 @@ Result<std::vector<std::shared_ptr<const Node>>> RestoreJob::selectedNodes(
         trees.push_back(TRY(restore_.source->directory(*node->treeBlobLoc, buffers, &job_)).tree);
       node = i < trees.size() ? trees[i].childNodeWithName(components[i]) : nullptr;
       if (!node)
-        return fail(kErrorDomain, -1, fmt::format("{} not found in the {}", components[i], restore_.manner.searched));
+        return fail(kErrorDomain, -1,
+                    fmt::format("{} not found in the {}{}", components[i], restore_.manner.searched,
+                                i < trees.size() ? adviceOnName(components[i], trees[i]) : ""));
     }
     nodes.push_back(std::move(node));
   }

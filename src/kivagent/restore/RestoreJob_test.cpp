@@ -134,6 +134,14 @@ TEST_F(RestoreJobTest, ReplacesOnlyWhatItMay) {
   EXPECT_EQ(restore(root()).countOfFiles, 1);
   EXPECT_EQ(read(at("item")), "new");
 
+  node = link("target");
+  std::filesystem::remove(at("item"));
+  std::filesystem::create_symlink("elsewhere", at("item"));
+  setTime();
+  EXPECT_EQ(restore(root()).countOfFiles, 1);
+  EXPECT_EQ(std::filesystem::read_symlink(at("item")), "target");
+  node = file("new");
+
   std::filesystem::remove(at("item"));
   write("item/deep/file", "old");
   EXPECT_EQ(restore(root()).errorCount, 0) << log();
@@ -580,6 +588,10 @@ TEST_F(RestoreJobTest, FindsTheSelectionBeforeItWrites) {
 
   EXPECT_EQ(restore(request(root, {"/a/x"})).errorCount, 0) << log();
   EXPECT_EQ(read(destination_), "x");
+
+  const Node fromMac = directory({{"Mu\u0308ller", file("decomposed")}});
+  EXPECT_EQ(restore(request(fromMac, {"/M\u00fcller"})).errorCount, 1);
+  EXPECT_THAT(log(), HasSubstr("copy its name from here: Mu\u0308ller"));
   std::filesystem::remove(destination_);
 
   auto original = request(root, {"/a/y", "/b"});

@@ -49,8 +49,8 @@ void Restore::metadataFailed(const Error& error, const std::string& path) {
 void Restore::ownerNotFound(const std::string& owner) {
   const std::lock_guard lock(unknownMutex);
   if (unknownOwners.insert(owner).second)
-    log(fmt::format("There is no {} here, so its files go to whoever has the old number. Make it, and restore again, "
-                    "overwriting what is there.",
+    log(fmt::format("There is no {} here, so its files go to whoever has the old number. Make it, or wait for the "
+                    "directory service, and restore again, overwriting what is there.",
                     owner));
 }
 
