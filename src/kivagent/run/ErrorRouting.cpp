@@ -74,7 +74,10 @@ ErrorTreatment treatmentOfError(const Error& error, const ErrorContext& context)
   // Nobody starts a backup again that isn't due. It goes on, and lacks only what could not be stored meanwhile.
   if (context.backupIsDue && context.subject != ErrorSubject::agent && isServerAway(error))
     treatment.stopReason = error.description();
-  if (error.text("AmazonCode") == "RequestTimeTooSkewed") treatment.line = treatment.stopReason;
+  if (error.text("AmazonCode") == "RequestTimeTooSkewed") {
+    treatment.line = treatment.stopReason;
+    treatment.maySucceedLater = true;  // the network sets the clock of many computers
+  }
 
   const bool isPosix = error.domain() == kPosixErrorDomain;
   if (isPosix && error.code() == posix::kEDEADLK && context.ignoresDatalessFiles)
