@@ -152,7 +152,9 @@ class Tests(agent.AgentTest):
             with self.subTest(path), self.assertRaisesRegex(AgentError, "does not use the service"):
                 self.agent.post("/api/v1/" + path, **parameters)
         plan = self.add_plan(emailReportJSON={"when": "always", "type": "kivpremium"})
-        self.back_up(plan)  # without an error
+        self.start_backup(plan)
+        activity = agent.wait_for(lambda: next(iter(self.activities(plan)), None), "the start of a backup")
+        self.assertEqual(self.wait_for_end(activity["uuid"])["errorCount"], 1, "its report can't be sent")
         self.assertEqual(self.service.requests, [])
 
 

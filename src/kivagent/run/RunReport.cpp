@@ -27,7 +27,6 @@ void sendReport(Run& run, const Activity& activity, Date startDate, Date endDate
   if (sent) return run.log.writeLine("Sent email report");
   const std::string text = fmt::format(
       "Failed to send email{}: {}", goesThroughService ? " via Kiv Premium service" : "", sent.error().description());
-  if (sent.error().domain() == ServiceSettings::errorDomain) return run.log.writeLine(text);
   run.errors.errorOccurred(sent.error().errorWithModifiedDescription(text), ErrorSubject::agent);
 }
 
