@@ -49,7 +49,7 @@ Error volumeNotFound(const BackupFolderPlan& plan) {
   std::string text = "Volume not found for backup folder " + plan.localPath.value_or("");
   if (!plan.useDiskIdentifier && plan.localMountPoint)
     text += fmt::format(
-        ": nothing is mounted at {}. If the folder is on another volume for good, set its \"localMountPoint\" to null.",
+        R"(: nothing is mounted at {}. If the folder is on another volume for good, set its "localMountPoint" to "/".)",
         *plan.localMountPoint);
   return {RunControl::errorDomain, code::kNotFound, std::move(text)};
 }
