@@ -256,14 +256,16 @@ Result<BackupPlan> saveBackupPlan(KivServer& server, const Json& document) {
   const std::string encryptionPassword = json::text(document, "encryptionPassword").value_or("");
   TRY(checkEncryption(server, plan, encryptionPassword));
   TRY(takeFolders(server, plan, storedFolders));
-  TRY(BackupPlanSchedule::check(plan.scheduleJSON));
+  // An unusable schedule that the plan has already must not keep other things from being changed.
+  if (!json::equal(plan.scheduleJSON, before["scheduleJSON"])) TRY(BackupPlanSchedule::check(plan.scheduleJSON));
 
+  const auto password = json::text(document, "reportAuthenticationPassword");
   if (!plan.planDbId)
     plan = TRY(insertPlan(server, std::move(plan), encryptionPassword));
-  else if (!json::equal(plan.toJSON(), before) || document.contains("reportAuthenticationPassword"))
+  else if (!json::equal(plan.toJSON(), before) ||
+           (password && server.secrets.load(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId)) != *password))
     plan = TRY(server.plans.saveBackupPlan(plan));  // which makes a backup that is running begin anew
-  if (const auto password = json::text(document, "reportAuthenticationPassword"))
-    TRY(server.secrets.save(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId), *password));
+  if (password) TRY(server.secrets.save(Secret::smtpPasswordForBackupPlanDbId(*plan.planDbId), *password));
   return plan;
 }
 

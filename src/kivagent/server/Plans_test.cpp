@@ -118,9 +118,10 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
     EXPECT_EQ(saved, expected) << change;
   };
   expected["threadCount"] = 3;
-  expectAfter({{"threadCount", 3}});
+  expectAfter({{"threadCount", 3}, {"reportAuthenticationPassword", "secret"}});
   Json stale = expected;
   stale.update({{"updateTime", 1}, {"lastBackedUp", 1}, {"backupSetIsInitialized", false}});
+  stale["reportAuthenticationPassword"] = "secret";
   const size_t changes = pushCount("kivServerBackupPlanWasModified");
   for (const Json& unchanged : {stale, Json{{"id", expected["id"]}, {"threadCount", 3}}})
     EXPECT_EQ(save(unchanged), "");
@@ -154,8 +155,10 @@ TEST_F(PlansTest, DocumentWithoutUUIDChangesOnlyWhatItNames) {
   old.backupFolderPlansByUUID[folder] = {.backupFolderUUID = folder, .regexExcludes = {"a("}};
   old.retainDays = -1;
   old.emailReportJSON["connectionSecurity"] = "ssl";
-  const Json unchanged = valueOf(server_->plans.saveBackupPlan(old)).toJSON();
-  EXPECT_EQ(save(unchanged), "") << "what was stored earlier is no obstacle";
+  old.scheduleJSON["daysOfWeek"] = {"Monday"};
+  Json renamed = valueOf(server_->plans.saveBackupPlan(old)).toJSON();
+  renamed["name"] = "New name";
+  EXPECT_EQ(save(renamed), "") << "what was stored earlier is no obstacle";
   for (const Json& schedule : {Json("Manual"), Json()})
     EXPECT_THAT(save({{"id", expected["id"]}, {"scheduleJSON", schedule}}), HasSubstr("scheduleJSON"));
 }
