@@ -564,7 +564,7 @@ class Checker:
     def __init__(self, backup_set):
         self.set, self.lengths = backup_set, {}
         self.config = json.loads(backup_set.file(f"/{backup_set.plan}/backupconfig.json"))  # restoring does without it
-        self.complete_records, self.problems = 0, []
+        self.complete_records, self.unread_records, self.problems = 0, 0, []
         self.todo = [(f"/{backup_set.plan}/backupfolders.json", lambda path: json.loads(backup_set.file(path)))]
         self.todo += [(path, backup_set.folder_name) for path in backup_set.paths("backupfolder.json")]
         self.todo += [(path, self.check_record) for path in backup_set.record_paths()]
@@ -577,7 +577,9 @@ class Checker:
 
     def check_record(self, path):
         record = self.set.record(path)
-        if record["isComplete"] and "kiv5TreeBlobKey" not in record:  # records of version 5 are for earliersets.py
+        if "kiv5TreeBlobKey" in record:
+            self.unread_records += 1
+        elif record["isComplete"]:
             self.complete_records += 1
             self.todo.append((path, self.check_node, record["node"]))
         if path != record_path(self.set.plan, record["backupFolderUUID"], record["creationDate"]):
@@ -826,6 +828,8 @@ def run(options):
     if options.command == "check":
         checker = Checker(backup_set)
         print(f"{checker.complete_records} complete records")
+        if checker.unread_records:
+            print(f"Not checked: {checker.unread_records} records of version 5")
         yield from checker.problems
         return
     if options.record:
