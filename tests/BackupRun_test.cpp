@@ -490,6 +490,21 @@ TEST(BackupRun, TellsApartFilesThatAgreeInSizeAndTimes) {
   EXPECT_EQ(runs.check(), "");
 }
 
+TEST(BackupRun, KeepsTheNamesOfOwnersWhileNobodyKnowsThem) {
+  TestRuns runs;
+  std::vector<std::string> owners;
+  runs.recordWasCreated = [&](const BackupRecord& record) { owners.push_back(*record.node->userName); };
+  constexpr uid_t kDaemon = 1;
+  if (!keepMountsToOurselves() || ::chown(runs.source().c_str(), kDaemon, kDaemon) != 0)
+    GTEST_SKIP() << "no right to mount";
+  expectClean(runs.run(), runs);
+  write(runs.source() + "/new", "new");
+  ASSERT_TRUE(succeeds({"mount", "--bind", "/dev/null", "/etc/passwd"}));
+  expectClean(runs.run(), runs);
+  EXPECT_TRUE(succeeds({"umount", "/etc/passwd"}));
+  EXPECT_THAT(owners, testing::ElementsAre("daemon", "daemon"));
+}
+
 TEST(BackupRun, TakesNothingForDeletedThatIsStillListed) {
   TestRuns runs;
   write(runs.source() + "/??.txt", "contents");

@@ -71,7 +71,7 @@ Result<> BackupItemWorker::checkIndexed(const std::string& name, std::shared_ptr
   return {};
 }
 
-void BackupItemWorker::describe(Node& node, const FileStatus& status) {
+void BackupItemWorker::describe(Node& node, const FileStatus& status, const Node* last) {
   auto userName = userNames_.find(status.uid);
   if (userName == userNames_.end())
     userName = userNames_.emplace(status.uid, runState().names.userNameForUID(status.uid)).first;
@@ -86,6 +86,9 @@ void BackupItemWorker::describe(Node& node, const FileStatus& status) {
   node.creationTime = status.creationTime;
   node.userName = userName->second;
   node.groupName = groupName->second;
+  // A directory service that is down knows no names. Then those of the last backup stay.
+  if (last && !node.userName && last->mac_st_uid == status.uid) node.userName = last->userName;
+  if (last && !node.groupName && last->mac_st_gid == status.gid) node.groupName = last->groupName;
   node.mac_st_dev = static_cast<int32_t>(status.dev);
   node.mac_st_ino = status.ino;
   node.mac_st_mode = static_cast<uint16_t>(status.mode);

@@ -32,8 +32,8 @@ class BackupItemWorker final {
   // Fails if the index lacks data of the node, which is from an earlier record: then no new tree may contain the node.
   Result<> checkIndexed(const std::string& name, std::shared_ptr<const Node> node, const BackupRunnerFolder& folder);
 
-  // Fills in times, owner and whatever else the status says.
-  void describe(Node& node, const FileStatus& status);
+  // Fills in times, owner and whatever else the status says. `last` is the item in the last backup, or null.
+  void describe(Node& node, const FileStatus& status, const Node* last);
   // Stores ACL and extended attributes. What can't be read is an error of the run, and the node does without it.
   Result<> putAttributes(Node& node, const FileStatus& status, const Source::Attributes& attributes,
                          BackupRunnerFolder& folder, const std::string& path);

@@ -99,7 +99,7 @@ class Reader {
   }
 
   Result<Node> nodeWithStatus(Node node, const FileStatus& status, const Source::Attributes& attributes) {
-    worker_.describe(node, status);
+    worker_.describe(node, status, item_.directory ? item_.directory->nodeOfEntry(item_.index).get() : nullptr);
     if (item_.directory && item_.directory->volumeIsAway()) node.winAttrs = Node::kBehindMountPoint;
     TRY(worker_.putAttributes(node, status, attributes, folder_, path_));
     return node;

@@ -145,7 +145,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     run.errors.errorOccurred(listed.error(), folder_, path, status);
     if (!status && status.error().isNotFound()) folder_.addVanishedDir(path);
     // A file may have taken its place.
-    if (status && status->isDirectory()) worker.describe(node_, *status);
+    if (status && status->isDirectory()) worker.describe(node_, *status, latestNode_.get());
     // A disk in the folder that fails is as good as away.
     const bool isThere = status ? status->isDirectory() : !status.error().isNotFound();
     volumeIsAway_ = isThere && latestTree_ && isOnVolumeInFolder();
@@ -158,7 +158,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   if (isMountPoint_ && !isMounted) missVolume(worker, path);
   // If the volume is away, its top directory stays as it was, too.
   if (!isMountPoint_ || !volumeIsAway_) {
-    worker.describe(node_, own);
+    worker.describe(node_, own, latestNode_.get());
     node_.winAttrs = isMounted ? Node::kMountPoint : volumeIsAway_ ? Node::kBehindMountPoint : 0;
     if (const auto put = worker.putAttributes(node_, own, directory_->attributes(), folder_, path); !put)
       run.errors.errorOccurred(put.error(), folder_, path, own);
