@@ -32,7 +32,7 @@ bool isMountPoint(const BackupRunnerFolder& folder, const FileStatus& item, cons
 // Whether files surely keep their inode numbers on a mounted file system. On FAT, FUSE and shares, these may be new
 // after each mount.
 bool mountKeepsInodeNumbers(uint64_t mountId) {
-  constexpr std::string_view kTypes[] = {"ext2", "ext3", "ext4", "btrfs", "xfs", "f2fs", "tmpfs", "zfs"};
+  constexpr std::string_view kTypes[] = {"ext2", "ext3", "ext4", "btrfs", "xfs", "f2fs", "tmpfs", "zfs", "overlay"};
   for (const MountedFileSystem& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
     if (mounted.id == mountId) return std::ranges::count(kTypes, mounted.type) > 0;
   return false;
