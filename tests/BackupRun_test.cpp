@@ -490,6 +490,31 @@ TEST(BackupRun, TellsApartFilesThatAgreeInSizeAndTimes) {
   EXPECT_EQ(runs.check(), "");
 }
 
+TEST(BackupRun, TellsApartThePicturesOfABurstThatWereNumberedAnew) {
+  TestRuns runs;
+  const std::string card = runs.source() + "/card", image = runs.source() + "/image";
+  fs::create_directory(card);
+  std::ofstream(image).close();
+  fs::resize_file(image, 16 << 20);
+  if (!keepMountsToOurselves() || !succeeds({"mkfs.exfat", image}) ||
+      !succeeds({"mount", "-t", "exfat-fuse", "-o", "loop", image, card}))
+    GTEST_SKIP() << "no exFAT, or no right to mount disk images";
+  for (const std::string name : {"1", "2", "3"}) write(card + "/" + name, name);
+  constexpr timespec kTimes[] = {{1'600'000'000, 0}, {1'600'000'000, 0}};
+  for (const auto& file : fs::directory_iterator(card)) ::utimensat(AT_FDCWD, file.path().c_str(), kTimes, 0);
+  expectClean(runs.run(), runs);
+  fs::rename(card + "/2", card + "/1");
+  fs::rename(card + "/3", card + "/2");
+  const Script script{.noContent = "1"};  // for one run; its old picture must not stay for good
+  runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
+  EXPECT_EQ(runs.run().errorCount, 1u);
+  runs.openSource = nullptr;
+  runs.errors.clear();
+  expectClean(runs.run(), runs);
+  EXPECT_EQ(runs.check(), "");
+  EXPECT_TRUE(succeeds({"umount", card}));
+}
+
 TEST(BackupRun, KeepsTheNamesOfOwnersWhileNobodyKnowsThem) {
   TestRuns runs;
   std::vector<std::string> owners;

@@ -145,7 +145,8 @@ void NodeBackupItem::process(BackupItemWorker& worker) const {
       node = isKept ? std::make_shared<const Node>(node->copyWithDeleted(true)) : nullptr;
       Error error = read.error();
       if (directory && !error.isNotFound())
-        if (auto last = directory->lastNodeOnVolume(worker, name())) node = std::move(last);
+        if (auto last = directory->lastNodeOnVolume(worker, name()))  // the entry's own copy may be distrusted
+          node = directory->nodeOfEntry(index) ? directory->nodeOfEntry(index) : std::move(last);
       if (wasDataless)
         error = error.errorWithModifiedDescription("Unable to materialize dataless file: " + error.description())
                     .with("NSUnderlyingError", std::make_shared<const Error>(error));

@@ -183,7 +183,31 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
     }
   }
   if (!vanished.empty()) checkVanished(worker, vanished);
+  distrustLookAlikes(work);
   return work;
+}
+
+// FAT and many shares keep neither inode numbers nor change times. Pictures of a burst, with one size and time, can't
+// be told apart there when they have been numbered anew. So if one has gone from its name, all like it are read again.
+void TreeBackupItem::distrustLookAlikes(const Work& work) {
+  if (keepsInodeNumbers_ || !latestTree_) return;
+  std::map<std::pair<uint64_t, Date>, std::unordered_set<std::string_view>> gone;  // names, by size and time
+  for (const auto& [name, node] : latestTree_->children())
+    if (S_ISREG(node->mac_st_mode) && !node->deleted)
+      gone[{node->itemSize, dateFromTimespec(node->modificationTime)}].insert(name);
+  const auto forEachFile = [&](auto&& act) {
+    for (const BackupWork& item : work)
+      if (const auto* file = std::get_if<NodeBackupItem>(&item))
+        act(*file, gone[{file->size, dateFromTimespec(file->modificationTime)}], entries_[file->index]);
+  };
+  forEachFile([](auto&, auto& names, const Entry& entry) { names.erase(entry.name); });
+  forEachFile([](auto& file, const auto& names, Entry& entry) {
+    if (names.empty() || !entry.node || file.changeTime != file.modificationTime) return;
+    // With another change time, the file is read by the next run if this one doesn't get to it or can't read it.
+    Node distrusted = *entry.node;
+    ++distrusted.changeTime.seconds;
+    entry.node = std::make_shared<const Node>(std::move(distrusted));
+  });
 }
 
 void TreeBackupItem::entryHasVanished() const {

@@ -86,6 +86,7 @@ class TreeBackupItem final {
   void checkVanished(BackupItemWorker& worker, const std::vector<std::string>& sortedNames) const;
   bool isWanted(BackupItemWorker& worker, const std::string& name, const FileStatus& status) const;
   void addEntry(std::string name, const FileStatus& status, Work& work);
+  void distrustLookAlikes(const Work& work);
   // Whether everything but certain names is excluded from the folder, and these are missing: their disk may be away, or
   // the expression wrong. A backup without any files would then be the newest.
   bool lacksAllThatIsWanted() const;
