@@ -16,6 +16,7 @@ namespace kiv {
 // all its data are reached. Stored as JSON, LZ4-compressed, and encrypted when the set is.
 struct BackupRecord {
   static constexpr int32_t kCurrentVersion = 101;
+  static constexpr std::string_view kTestMark = "test";  // the agentMark of test records
 
   bool isComplete = false;
   bool copiedFromSnapshot = false;  // converted from version 6.0

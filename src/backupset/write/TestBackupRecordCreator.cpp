@@ -32,6 +32,7 @@ Result<> TestBackupRecordCreator::createTestBackupRecords(const BackupPlan& back
                       .version = BackupRecord::kCurrentVersion,
                       .computerOSType = Node::kMacOS,
                       .kivVersion = std::string(settings::kVersion),
+                      .agentMark = std::string(BackupRecord::kTestMark),
                       .backupPlanUUID = backupPlan.planUUID,
                       .backupPlanJSON = backupPlan.toJSON(),
                       .backupRecordErrors = std::vector<BackupRecordError>(),

@@ -73,7 +73,8 @@ Result<std::optional<BackupRecordThinner::Record>> BackupRecordThinner::readReco
   const BackupRecord record = TRY(read);
   return Record{.relativePath = relativePath,
                 .created = record.creationDate.value_or(Date()),
-                .isComplete = record.isComplete,
+                // Test records are empty, and no real one may go because of them.
+                .isComplete = record.isComplete && record.agentMark != BackupRecord::kTestMark,
                 .hasErrors = record.errorCount() > 0,
                 .archived = record.archived || !record.creationDate,  // no rule can judge it without a date
                 .lockedUntil = record.objectLockRetainUntilDate()};

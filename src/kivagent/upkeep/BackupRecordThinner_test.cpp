@@ -71,6 +71,15 @@ TEST_F(BackupRecordThinnerTest, ARecordThatIsGoneOrLacksDataStandsForNoOther) {
   EXPECT_THAT(records("A"), ElementsAre(newest, newestWhole, good));
 }
 
+TEST_F(BackupRecordThinnerTest, TestRecordsStandForNoOther) {
+  const std::string test(BackupRecord::kTestMark);
+  const auto newest = putRecord("A", hours(1), {.isComplete = true, .agentMark = test});
+  const auto real = putRecord("A", hours(2), {.isComplete = true});
+  putRecord("A", hours(3), {.isComplete = true});
+  ASSERT_TRUE(thin());
+  EXPECT_THAT(records("A"), ElementsAre(newest, real));
+}
+
 TEST_F(BackupRecordThinnerTest, AFailureStaysInItsFolder) {
   for (const std::string folder : {"A", "B"})
     for (int i = 1; i < 4; ++i) putRecord(folder, days(i));
