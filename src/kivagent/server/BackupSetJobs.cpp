@@ -152,6 +152,7 @@ Result<> thinBackupRecords(KivServer& server, int64_t planDbId, int64_t days) {
   constexpr int64_t kMostDays = 3'660;
   if (days > kMostDays) return failure(fmt::format("Backup records can be thinned for at most {} days.", kMostDays));
   BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
+  if (!plan.active) return failure("The backup plan has been deleted.");  // another plan may have its set now
   StorageLocation location = TRY(server.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0)));
   Activity activity{
       .type = "backup", .subType = "retention", .backupSetUUID = plan.planUUID, .backupPlanDbId = plan.planDbId};

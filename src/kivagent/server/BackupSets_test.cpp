@@ -132,6 +132,8 @@ TEST_F(BackupSetsTest, WholeSetsAreCopiedAndDeleted) {
   const size_t before = pushCount();
   valueOf(thinBackupRecords(*server_, *plan.planDbId, 1));
   EXPECT_EQ(waitForEnd([](const Activity& activity) { return activity.subType == "retention"; }, before).errorCount, 0);
+  valueOf(deleteBackupPlan(*server_, *plan.planDbId));
+  EXPECT_FALSE(thinBackupRecords(*server_, *plan.planDbId, 1)) << "another plan may have the set now";
 }
 
 TEST_F(BackupSetsTest, PlanOfADeletedSetBeginsANewOne) {
