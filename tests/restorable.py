@@ -670,6 +670,8 @@ class Restores(PlanTest):
         self.back_up(plan)
         for path in self.files(plan, "**/encryptedkeyset*"):
             path.unlink()
+        self.agent.post("/api/v1/backups/clearCache", backupPlanId=plan["id"])
+        self.agent.post("/api/v1/storageLocations/clearCache", storageLocationId=plan["storageLocationId"])
         self.assertEqual(self.run_plan(plan, "validate"), [])
         self.assert_stored(plan, password="secret")
 

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "backupset/format/BackupSetPaths.h"
 #include "backupset/index/Schema.h"
 #include "backupset/index/Upkeep.h"
 #include "backupset/read/CachedFile.h"
@@ -176,11 +177,12 @@ Result<> BackupSetDB::forgetObjects(const std::string& cacheDir, std::string_vie
 
 Result<> BackupSetDB::clearCache(const std::string& cacheDir, std::string_view storageLocationProviderType) {
   TRY(forgetObjects(cacheDir, storageLocationProviderType));
-  if (!exists(cacheDir)) return CachedFile::removeCacheDirAtPath(cacheDir);
+  const std::string keySet = BackupSetPaths(lastPathComponent(cacheDir)).keySet();
+  if (!exists(cacheDir)) return CachedFile::removeCacheDirAtPath(cacheDir, "/files" + keySet);
   const auto names = TRY(contentsOfDirectory(cacheDir));
   for (const std::string& name : names)
     if (!name.starts_with(lastPathComponent(dbPath(cacheDir))))
-      TRY(CachedFile::removeCacheDirAtPath(stringByAppendingPathComponent(cacheDir, name)));
+      TRY(CachedFile::removeCacheDirAtPath(stringByAppendingPathComponent(cacheDir, name), keySet));
   return {};
 }
 

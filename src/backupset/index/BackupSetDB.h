@@ -93,7 +93,8 @@ class BackupSetDB final {
   // Prepares an index that is to be built anew. It still knows which records there were, as the file of a record may be
   // away just now. A damaged index is deleted.
   static Result<> forgetObjects(const std::string& cacheDir, std::string_view storageLocationProviderType);
-  // Calls forgetObjects(), and removes all other files of the directory.
+  // Calls forgetObjects(), and removes all other files of the directory but the set's keys: if the storage location has
+  // lost these, no other copy is left.
   static Result<> clearCache(const std::string& cacheDir, std::string_view storageLocationProviderType);
   static bool recreatedAfterOpenErrorMarkerExists(const std::string& cacheDir);
   static void removeRecreatedAfterOpenErrorMarker(const std::string& cacheDir);

@@ -68,10 +68,11 @@ class CachedFile final {
 
   static std::string backupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
   static std::string cacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
-  // These move the directory aside first, so that its place is free at once. A missing directory is no error.
+  // These move the directory aside first, so that its place is free at once. A missing directory is no error. One file
+  // in it may stay; its path begins with a slash.
   static Result<> removeCacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
   static Result<> removeBackupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
-  static Result<> removeCacheDirAtPath(const std::string& path);
+  static Result<> removeCacheDirAtPath(const std::string& path, const std::string& keptFile = {});
   // The new path; absent if there was no directory.
   static Result<std::optional<std::string>> moveCacheDirAside(const std::string& path);
 

@@ -286,7 +286,9 @@ Result<> clearCache(KivServer& server, int64_t planDbId) {
   const BackupPlan plan = TRY(server.plans.backupPlanWithDbId(planDbId));
   const int64_t locationDbId = plan.storageLocationDbId.value_or(0);
   const auto lease = TRY(waitForBackupSet(server, locationDbId, plan.planUUID));
-  TRY(CachedFile::removeCacheDirForStorageLocationDbId(locationDbId, plan.planUUID));
+  // If the storage location has lost the keys, no other copy is left.
+  TRY(CachedFile::removeCacheDirAtPath(CachedFile::cacheDirForStorageLocationDbId(locationDbId, plan.planUUID),
+                                       "/files" + BackupSetPaths(plan.planUUID).keySet()));
   server.lasts.setPendingDBRebuildReason("clearCache", planDbId);
   const auto opened = TRY(server.openLocation(locationDbId));
   return opened.slfs.clearItemIdCache();

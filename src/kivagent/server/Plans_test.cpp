@@ -188,7 +188,8 @@ TEST_F(PlansTest, DeletedPlanLeavesOnlyItsData) {
   EXPECT_EQ(errorOfOpening(plan, "wrong"), 0) << "this computer knows the key";
 
   valueOf(deleteBackupPlan(*server_, *plan.planDbId));
-  EXPECT_FALSE(std::filesystem::exists(cache));
+  for (const auto& left : std::filesystem::recursive_directory_iterator(cache))
+    EXPECT_TRUE(left.is_directory() || left.path().filename() == "encryptedkeyset.dat") << left.path();
   EXPECT_FALSE(std::filesystem::exists(server_->lasts.pathForId(*plan.planDbId)));
   EXPECT_EQ(errorOfOpening(plan), -46);
   EXPECT_EQ(errorOfOpening(plan, "wrong"), -46);
