@@ -54,8 +54,12 @@ class Clones(PlanTest):
         for computer in clone, self, clone, self:
             self.assertIn("Another computer", *self.change_and_run(computer, plan))
             self.assertNotIn("Removing", self.log(computer.activities(plan)[0]))
-        self.assertEqual(self.change_and_run(self, plan), [])  # nobody else has written since
-        self.assertIn("Removing", self.log(self.activities(plan)[0]))
+        lasts = next((self.directory / "root").rglob(f"lasts/{plan['id']}.json"))
+        for days in 0, 8:  # since the other's last backup was found
+            values = json.loads(lasts.read_text())
+            lasts.write_text(json.dumps(values | {"lastOtherAgentDate": values["lastOtherAgentDate"] - days * 86400}))
+            self.assertEqual(self.change_and_run(self, plan), [])
+            self.assertEqual("Removing" in self.log(self.activities(plan)[0]), days > 7)
 
     def test_an_agent_that_is_set_back_is_no_other(self):
         plan = self.add_plan()

@@ -53,6 +53,7 @@ void applyRetention(Run& run, PreparedRun& prepared, BackupSetCleaner& cleaner) 
     run.log.writeLine("Errors occurred during backup; not applying retention rules");
     return saveRetentionOutcome(run, "skippedBackupErrors");
   }
+  if (prepared.othersWrite) return;
   const auto thinned = thinBackupRecords(run, prepared, cleaner);
   if (thinned) return saveRetentionOutcome(run, "applied");
   LOG_ERROR("error occurred thinning backup records: {}", thinned.error());
@@ -173,12 +174,13 @@ void thinAndCleanUp(Run& run, PreparedRun& prepared) {
   if (!onlyCleansUp) applyRetention(run, prepared, cleaner);
 
   run.progress.phase = RunPhase::cleaningUp;
-  // If others write to the set, an error of this run says so, which is an obstacle to all other removal.
   if (!prepared.othersWrite) removeEmptyBackupFolders(run, prepared, cleaner);
   const bool hasBudget = prepared.plan.budgetGB || prepared.plan.budgetDollars;
   if (const auto obstacle = run.errors.obstacle()) {
     run.log.writeLine("Errors occurred; not enforcing budget or removing unreferenced data");
     if (!prepared.plan.retainAll || hasBudget) explainGrowth(run, *obstacle);
+  } else if (prepared.othersWrite) {
+    run.log.writeLine("Another computer has written to this backup set in the last week, so nothing is removed");
   } else if (hasBudget && !onlyCleansUp) {
     const auto enforced = enforceBudget(run, prepared, cleaner);  // removes unreferenced data, too
     if (!enforced) run.errors.errorOccurred(enforced.error());

@@ -32,6 +32,7 @@ void fields(Lasts& lasts, Visit visit) {
   visit("lastRetentionOutcome", lasts.lastRetentionOutcome);
   visit("lastRetentionError", lasts.lastRetentionError);
   visit("lastRetentionAppliedDate", lasts.lastRetentionAppliedDate);
+  visit("lastOtherAgentDate", lasts.lastOtherAgentDate);
   visit("pendingDBRebuildReason", lasts.pendingDBRebuildReason);
   visit("lastDBRebuildDate", lasts.lastDBRebuildDate);
   visit("lastDBRebuildReason", lasts.lastDBRebuildReason);

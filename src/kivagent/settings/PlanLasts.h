@@ -26,6 +26,7 @@ struct PlanLasts {
   std::optional<std::string> lastRetentionOutcome;  // "keepAll", "skippedBackupErrors", "applied" or "failed"
   std::optional<std::string> lastRetentionError;
   std::optional<Date> lastRetentionAppliedDate;
+  std::optional<Date> lastOtherAgentDate;             // when a run last found new records of another agent
   std::optional<std::string> pendingDBRebuildReason;  // for the next run
   std::optional<Date> lastDBRebuildDate;
   std::optional<std::string> lastDBRebuildReason;
