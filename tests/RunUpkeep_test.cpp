@@ -358,6 +358,9 @@ TEST_F(RunUpkeep, MakesRoomAtAFullLocation) {
   write("b");
   expectCleanRun();
   deleteOldestRecord();
+  EXPECT_TRUE(PlanLastsStore(kTestRoot.directory).change(*runs_.plan.planDbId, [](PlanLasts& lasts) {
+    lasts.lastOtherAgentDate = now();  // a backup matters more than what that one may have left
+  }));
   isFull = true;
   write("c");
   runs_.plan.name = "New";  // its copy in the backup set can't be written yet

@@ -60,6 +60,8 @@ class Clones(PlanTest):
             lasts.write_text(json.dumps(values | {"lastOtherAgentDate": values["lastOtherAgentDate"] - days * 86400}))
             self.assertEqual(self.change_and_run(self, plan), [])
             self.assertEqual("Removing" in self.log(self.activities(plan)[0]), days > 7)
+            self.assertEqual(self.run_plan(plan, "thin"), [])  # a person asks for it
+            self.assertIn("Removing", self.log(self.activities(plan)[0]))
 
     def test_an_agent_that_is_set_back_is_no_other(self):
         plan = self.add_plan()

@@ -19,15 +19,16 @@ Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std:
   const auto lasts = run.environment.lasts.load(run.planDbId());
   if (!lasts) LOG_ERROR("failed to load lasts: {}", lasts.error());
   if (!lasts || !lasts->lastSessionEndDate) return {};  // the set may have been taken over from another computer
-  // The other agent may back up less often than this one.
-  prepared.othersWrite = std::chrono::abs(now() - lasts->lastOtherAgentDate.value_or(Date())) < std::chrono::days(7);
+  // The other agent may back up less often than this one. A run that only removes was asked for, and does so.
+  prepared.othersWrite = run.request.backsUp() &&
+                         std::chrono::abs(now() - lasts->lastOtherAgentDate.value_or(Date())) < std::chrono::days(7);
   const std::string own = ownAgentMark();
   for (const std::string& path : TRY(prepared.index->relativePathsOfBackupRecords())) {
     const Date created = BackupRecordReader::creationDate(path).value_or(Date());
     if (known.contains(path) || (!wasComplete && created <= *lasts->lastSessionEndDate)) continue;
     const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, &run.control);
     if (!record || record->agentMark.value_or(own) == own || record->agentMark == BackupRecord::kTestMark) continue;
-    prepared.othersWrite = true;
+    prepared.othersWrite = prepared.othersWriteNow = true;
     const auto saved =
         run.environment.lasts.change(run.planDbId(), [](PlanLasts& lasts) { lasts.lastOtherAgentDate = now(); });
     if (!saved) LOG_ERROR("failed to save lasts: {}", saved.error());

@@ -14,8 +14,8 @@ namespace kiv {
 std::string ownAgentMark();
 
 // To be called after the index was loaded. Reports an error if another agent has written records since the plan's last
-// session here, and sets prepared.othersWrite, also in all runs of the week after that. `known` are the records that
-// were in the index before; `wasComplete` tells whether the index had all records then.
+// session here, and sets prepared.othersWrite, also in all backups of the week after that. `known` are the records
+// that were in the index before; `wasComplete` tells whether the index had all records then.
 Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std::string>& known, bool wasComplete);
 
 }  // namespace kiv

@@ -122,7 +122,7 @@ void explainGrowth(Run& run, const RunErrors::Obstacle& obstacle) {
 // A run fails when there is no space, and failed runs remove nothing: the storage location would stay full. This run
 // has stored nothing yet, so all that the plan doesn't keep can go now, even if the last runs had errors.
 void makeRoom(Run& run, PreparedRun& prepared) {
-  if (prepared.othersWrite) return;  // what they are storing has no record yet
+  if (prepared.othersWriteNow) return;  // what they are storing has no record yet
   const BackupPlan& plan = prepared.plan;
   const auto free = [&] {
     return prepared.slfs->freeBytesAtRelativePath(BackupSetPaths(plan.planUUID).directory()).value_or(UINT64_MAX);
