@@ -505,11 +505,14 @@ TEST(BackupRun, TellsApartThePicturesOfABurstThatWereNumberedAnew) {
   expectClean(runs.run(), runs);
   fs::rename(card + "/2", card + "/1");
   fs::rename(card + "/3", card + "/2");
-  const Script script{.noContent = "1"};  // for one run; its old picture must not stay for good
+  Script script{.noContent = "1"};  // for one run; its old picture must not stay for good
   runs.openSource = [&](const std::string& path) { return std::make_unique<ScriptedSource>(path, script); };
   EXPECT_EQ(runs.run().errorCount, 1u);
-  runs.openSource = nullptr;
+  script.noContent = "";
   runs.errors.clear();
+  expectClean(runs.run(), runs);
+  write(card + "/1", "4");  // in place, so the other one isn't read
+  script.noContent = "2";
   expectClean(runs.run(), runs);
   EXPECT_EQ(runs.check(), "");
   EXPECT_TRUE(succeeds({"umount", card}));

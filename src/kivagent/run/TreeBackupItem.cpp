@@ -191,18 +191,24 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
 // be told apart there when they have been numbered anew. So if one has gone from its name, all like it are read again.
 void TreeBackupItem::distrustLookAlikes(const Work& work) {
   if (keepsInodeNumbers_ || !latestTree_) return;
-  std::map<std::pair<uint64_t, Date>, std::unordered_set<std::string_view>> gone;  // names, by size and time
+  using Look = std::pair<uint64_t, Date>;                     // size and time
+  std::map<Look, std::unordered_set<std::string_view>> gone;  // names
+  const auto lookOf = [](const Node& node) { return Look(node.itemSize, dateFromTimespec(node.modificationTime)); };
   for (const auto& [name, node] : latestTree_->children())
-    if (S_ISREG(node->mac_st_mode) && !node->deleted)
-      gone[{node->itemSize, dateFromTimespec(node->modificationTime)}].insert(name);
+    if (S_ISREG(node->mac_st_mode) && !node->deleted) gone[lookOf(*node)].insert(name);
   const auto forEachFile = [&](auto&& act) {
     for (const BackupWork& item : work)
       if (const auto* file = std::get_if<NodeBackupItem>(&item))
-        act(*file, gone[{file->size, dateFromTimespec(file->modificationTime)}], entries_[file->index]);
+        act(*file, gone.find({file->size, dateFromTimespec(file->modificationTime)}), entries_[file->index]);
   };
-  forEachFile([](auto&, auto& names, const Entry& entry) { names.erase(entry.name); });
-  forEachFile([](auto& file, const auto& names, Entry& entry) {
-    if (names.empty() || !entry.node || file.changeTime != file.modificationTime) return;
+  forEachFile([&](auto& file, auto alike, const Entry& entry) {
+    if (alike != gone.end())
+      alike->second.erase(entry.name);
+    else if (entry.node && entry.node->itemSize == file.size)  // written in place, as the parts of a disk image are
+      gone[lookOf(*entry.node)].erase(entry.name);
+  });
+  forEachFile([&](auto& file, auto alike, Entry& entry) {
+    if (alike == gone.end() || alike->second.empty() || !entry.node || file.changeTime != file.modificationTime) return;
     // With another change time, the file is read by the next run if this one doesn't get to it or can't read it.
     Node distrusted = *entry.node;
     ++distrusted.changeTime.seconds;
