@@ -189,6 +189,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
 
 // FAT and many shares keep neither inode numbers nor change times. Pictures of a burst, with one size and time, can't
 // be told apart there when they have been numbered anew. So if one has gone from its name, all like it are read again.
+// But a file that has a size and time which none had before was only written in place, as parts of disk images are.
 void TreeBackupItem::distrustLookAlikes(const Work& work) {
   if (keepsInodeNumbers_ || !latestTree_) return;
   using Look = std::pair<uint64_t, Date>;                     // size and time
@@ -196,24 +197,21 @@ void TreeBackupItem::distrustLookAlikes(const Work& work) {
   const auto lookOf = [](const Node& node) { return Look(node.itemSize, dateFromTimespec(node.modificationTime)); };
   for (const auto& [name, node] : latestTree_->children())
     if (S_ISREG(node->mac_st_mode) && !node->deleted) gone[lookOf(*node)].insert(name);
-  const auto forEachFile = [&](auto&& act) {
-    for (const BackupWork& item : work)
-      if (const auto* file = std::get_if<NodeBackupItem>(&item))
-        act(*file, gone.find({file->size, dateFromTimespec(file->modificationTime)}), entries_[file->index]);
-  };
-  forEachFile([&](auto& file, auto alike, const Entry& entry) {
-    if (alike != gone.end())
-      alike->second.erase(entry.name);
-    else if (entry.node && entry.node->itemSize == file.size)  // written in place, as the parts of a disk image are
-      gone[lookOf(*entry.node)].erase(entry.name);
-  });
-  forEachFile([&](auto& file, auto alike, Entry& entry) {
-    if (alike == gone.end() || alike->second.empty() || !entry.node || file.changeTime != file.modificationTime) return;
+  for (const BackupWork& item : work) {
+    const auto* file = std::get_if<NodeBackupItem>(&item);
+    const Node* last = file ? entries_[file->index].node.get() : nullptr;
+    if (!last) continue;
+    const Look look(file->size, dateFromTimespec(file->modificationTime));
+    if (look == lookOf(*last) || !gone.contains(look)) gone[lookOf(*last)].erase(entries_[file->index].name);
+  }
+  for (Entry& entry : entries_) {
+    const auto& last = entry.node;
+    if (!last || last->changeTime != last->modificationTime || gone[lookOf(*last)].empty()) continue;
     // With another change time, the file is read by the next run if this one doesn't get to it or can't read it.
-    Node distrusted = *entry.node;
+    Node distrusted = *last;
     ++distrusted.changeTime.seconds;
     entry.node = std::make_shared<const Node>(std::move(distrusted));
-  });
+  }
 }
 
 void TreeBackupItem::entryHasVanished() const {
