@@ -29,8 +29,8 @@ struct PreparedRun {
   std::unique_ptr<BlobLocReader> blobLocReader;
   std::unique_ptr<BackupRecordReader> backupRecordReader;
   std::unique_ptr<BackupSetDB> index;
-  bool othersWrite = false;     // another agent writes to the set, too, so nothing is removed from it
-  bool othersWriteNow = false;  // it has written since the last run here, so not even a full location gets room
+  bool othersWrite = false;     // another agent has written to the set in the last week, so backups thin nothing
+  bool othersWriteNow = false;  // since the last run here, so that nothing at all may be removed
   std::unique_ptr<BackupSetWriter> writer;
   std::map<std::string, std::shared_ptr<APFSSnapshot>> snapshots;  // by mount point; null where there can't be one
   std::vector<std::unique_ptr<BackupRunnerFolder>> folders;
