@@ -190,14 +190,17 @@ Result<> CachedFile::removeBackupsCacheDirForStorageLocationDbId(int64_t storage
 }
 
 Result<> CachedFile::removeCacheDirAtPath(const std::string& path, const std::string& keptFile) {
+  if (!keptFile.empty() && ::access((path + keptFile).c_str(), F_OK) == 0) {
+    for (const std::string& name : TRY(contentsOfDirectory(path))) {
+      const std::string item = "/" + name;
+      if (item == keptFile) continue;
+      TRY(removeCacheDirAtPath(path + item, keptFile.starts_with(item + "/") ? keptFile.substr(item.size()) : ""));
+    }
+    return {};
+  }
   LOG_DEBUG("clearing cache directory {}", path);
   const auto aside = TRY(moveCacheDirAside(path));
   if (!aside) return {};
-  if (!keptFile.empty() && ::access((*aside + keptFile).c_str(), F_OK) == 0) {
-    TRY(ensureParentPathExists(path + keptFile));
-    if (::rename((*aside + keptFile).c_str(), (path + keptFile).c_str()) != 0)
-      return callFailed("rename", path + keptFile, "error keeping " + path + keptFile);
-  }
   std::error_code error;
   std::filesystem::remove_all(*aside, error);
   if (!error) return {};

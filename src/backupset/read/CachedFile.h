@@ -68,8 +68,8 @@ class CachedFile final {
 
   static std::string backupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
   static std::string cacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
-  // These move the directory aside first, so that its place is free at once. A missing directory is no error. One file
-  // in it may stay; its path begins with a slash.
+  // These move the directory aside first, so that its place is free at once. A missing directory is no error. If there
+  // is a `keptFile`, whose path in the directory begins with a slash, it stays where it is, and all else goes.
   static Result<> removeCacheDirForStorageLocationDbId(int64_t storageLocationDbId, std::string_view backupSetUUID);
   static Result<> removeBackupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);
   static Result<> removeCacheDirAtPath(const std::string& path, const std::string& keptFile = {});
