@@ -1,8 +1,10 @@
 #include "KivMonitor/desktop/MonitorWindow.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QPainter>
 #include <algorithm>
+#include <chrono>
 
 #include "KivMonitor/desktop/Images.h"
 
@@ -24,8 +26,15 @@ QPushButton* newButton(const QString& text, QWidget* parent) {
 class MonitorWindow::Row final : public QWidget {
  public:
   Row(const Commands& commands, int64_t planDbId) : planDbId(planDbId), button_(newButton("Stop", this)) {
-    connect(button_, &QPushButton::clicked,
-            [this, &commands] { (item_.canStop ? commands.stop : commands.start)(this->planDbId); });
+    // The button changes its meaning at once: the rest of a double click must not undo what the first click did.
+    connect(button_, &QPushButton::pressed, [this] {
+      const std::chrono::milliseconds interval(QApplication::doubleClickInterval());
+      isRest_ = std::chrono::steady_clock::now() - lastClick_ < interval;
+    });
+    connect(button_, &QPushButton::clicked, [this, &commands] {
+      lastClick_ = std::chrono::steady_clock::now();
+      if (!isRest_) (item_.canStop ? commands.stop : commands.start)(this->planDbId);
+    });
     button_->resize(button_->minimumWidth(), button_->sizeHint().height());
     setFixedHeight(3 * lineHeight() + 2 * kGap + 1);
     button_->move(kWidth - kMargin - button_->width(), (height() - button_->height()) / 2);
@@ -74,6 +83,8 @@ class MonitorWindow::Row final : public QWidget {
 
   BackupMenuItem item_;
   QPushButton* const button_;
+  std::chrono::steady_clock::time_point lastClick_;
+  bool isRest_ = false;
 };
 
 MonitorWindow::MonitorWindow(Commands commands) : commands_(std::move(commands)) {
