@@ -48,7 +48,7 @@ asio::awaitable<void> RequestManager::serve(LoopbackServer::Socket socket) {
   Result<> checked;
   if (!readError) checked = checkHeaders(parser.get());
   if (!readError && checked) {
-    stranger->willSend(parser.content_length().value_or(kBodyLimit));
+    stranger->willSend(parser.chunked() ? kBodyLimit : parser.content_length().value_or(0));
     std::tie(readError, _) = co_await http::async_read(stream, buffer, parser, kResult);
   }
   if (readError == http::error::body_limit)

@@ -140,6 +140,22 @@ TEST_F(RequestManagerTest, strangers_get_little) {
   EXPECT_EQ(TestClient::errorOf(response).code(), -12);
 }
 
+TEST_F(RequestManagerTest, answers_many_simple_requests_at_once) {
+  const auto request = client.request("GET", "/api/v1/stats");
+  for (int round = 0; round < 10; ++round) {
+    boost::asio::io_context context;
+    std::vector<boost::asio::ip::tcp::socket> sockets;
+    for (int i = 0; i < 30; ++i) sockets.push_back(TestClient::connect(context, client.port));
+    for (auto& socket : sockets) boost::beast::http::write(socket, request);
+    for (auto& socket : sockets) {
+      boost::beast::flat_buffer buffer;
+      TestClient::Response response;
+      ASSERT_NO_THROW(boost::beast::http::read(socket, buffer, response));
+      ASSERT_EQ(response.result_int(), 200);
+    }
+  }
+}
+
 TEST_F(RequestManagerTest, waiting_requests_hold_up_nobody) {
   std::promise<void> end;
   host.handler = [&, ended = end.get_future().share()](const APICall& call) {
