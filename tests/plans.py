@@ -3,6 +3,7 @@ import contextlib
 import ctypes
 import os
 import pathlib
+import struct
 import subprocess
 import tempfile
 import time
@@ -158,3 +159,8 @@ class MovedClockTest(PlanTest):
                             "ASAN_OPTIONS": "verify_asan_link_order=0"}  # otherwise the sanitizer wants to be loaded first
         self.addCleanup(setattr, Agent, "clock_error", 0)
         super().setUp()
+
+    def move_clock(self, days):
+        """Sets the agent's clock so many days ahead of this computer's."""
+        self.clock.write(struct.pack("qq", time.time_ns(), days * 86_400 * 10**9))
+        Agent.clock_error = days * 86_400

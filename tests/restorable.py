@@ -29,12 +29,12 @@ from backupset import BackupSet
 from plans import MAY_MOUNT, NOBODY, MountingTest, MovedClockTest, PlanTest
 
 
-class Clones(PlanTest):
+class Clones(MovedClockTest):
     def clone(self):
         """Makes a copy of the computer, on which another agent goes on with the same plans."""
         other = type(self)()
         other.directory, other.ports = self.directory / "clone", (agent.free_port(), agent.free_port())
-        other.source, other.store = self.source, self.store
+        other.source, other.store, other.environment = self.source, self.store, self.environment
         self.end()
         shutil.copytree(self.directory / "root", other.directory / "root", symlinks=True)
         self.start()
@@ -62,6 +62,27 @@ class Clones(PlanTest):
             self.assertEqual("Removing" in self.log(self.activities(plan)[0]), days > 7)
             self.assertEqual(self.run_plan(plan, "thin"), [])  # a person asks for it
             self.assertIn("Removing", self.log(self.activities(plan)[0]))
+
+    def test_disks_that_take_turns(self):
+        """What was thinned on one is still on the other, and is no other computer's."""
+        plan = self.add_plan()
+        self.change_and_run(self, plan)
+        shutil.copytree(self.store, self.directory / "other")
+        self.delete_record(plan, *self.records(plan))
+        new = self.clone()
+
+        def exchange_disks():
+            for disk, place in ("store", "hand"), ("other", "store"), ("hand", "other"):
+                (self.directory / disk).rename(self.directory / place)
+        self.assertEqual(self.change_and_run(new, plan), [])
+        exchange_disks()
+        self.assertEqual(self.change_and_run(new, plan), [])
+        self.change_and_run(self, plan)  # the old computer goes on, too
+        exchange_disks()
+        self.move_clock(3)
+        self.assertEqual(self.change_and_run(new, plan), [])
+        exchange_disks()
+        self.assertIn("Another computer", *self.change_and_run(new, plan))
 
     def test_an_agent_that_is_set_back_is_no_other(self):
         plan = self.add_plan()
@@ -272,11 +293,6 @@ class BackupDisks(MountingTest):
 
 
 class AbsentPacks(MovedClockTest):
-    def move_clock(self, days):
-        """Sets the agent's clock so many days ahead of this computer's."""
-        self.clock.write(struct.pack("qq", time.time_ns(), days * 86_400 * 10**9))
-        Agent.clock_error = days * 86_400
-
     def test_clean_up_waits_for_trees_as_long_as_records_need_them(self):
         for comes_back in True, False:
             with self.subTest(comes_back):

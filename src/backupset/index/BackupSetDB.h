@@ -180,6 +180,8 @@ class BackupSetDB final {
   Result<std::vector<std::string>> relativePathsOfBackupRecordsBeingStored();
   // Records that are not at the storage location, although this agent didn't delete them. Oldest first.
   Result<std::vector<std::string>> relativePathsOfMissingBackupRecords();
+  // Whether the index once had this record, and removed it. It may be there again.
+  Result<bool> hadBackupRecord(const std::string& relativePath);
   // Relative paths of a folder's records, newest first.
   Result<std::vector<std::string>> reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
       const std::string& backupFolderUUID, WhichRecords which);

@@ -90,6 +90,13 @@ Result<std::vector<std::string>> BackupSetDB::relativePathsOfMissingBackupRecord
   });
 }
 
+Result<bool> BackupSetDB::hadBackupRecord(const std::string& relativePath) {
+  return inDatabase([&](Connection& db) -> Result<bool> {
+    auto row = TRY(db.query("SELECT 1 FROM removed_records WHERE path = ?", relativePath));
+    return row.next();
+  });
+}
+
 Result<std::vector<std::string>> BackupSetDB::reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
     const std::string& backupFolderUUID, WhichRecords which) {
   return newestFirst(*this, backupFolderUUID, which, "");

@@ -32,6 +32,7 @@ Result<bool> deleteBackupRecord(Connection& db, const std::string& relativePath)
     TRY(db.execute("DELETE FROM backup_record_unpacked_blob_refs WHERE backup_record_id = ?", dbId));
     TRY(db.execute("DELETE FROM backup_record_packed_blob_refs WHERE backup_record_id = ?", dbId));
   }
+  if (!dbIds.empty()) TRY(db.execute("INSERT OR IGNORE INTO removed_records VALUES (?)", relativePath));
   return !dbIds.empty();
 }
 

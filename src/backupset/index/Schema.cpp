@@ -61,6 +61,7 @@ namespace {
 //                             records.
 //   given_up                  Lost files for which nobody waits any more, so that clean-up can go on. Outlasts a
 //                             rebuild.
+//   removed_records           Paths that backup_records once had. Outlasts a rebuild.
 constexpr std::string_view kTables[] = {
     "CREATE TABLE IF NOT EXISTS initialized (id INTEGER PRIMARY KEY AUTOINCREMENT, value INTEGER NOT NULL)",
 
@@ -239,6 +240,8 @@ Result<int64_t> upgradeFrom(int64_t version, Connection& db, std::string_view st
                    "(SELECT 1 FROM backup_records WHERE unreadable = 1 AND missing_since IS NULL)"));
     TRY(db.execute("CREATE TABLE IF NOT EXISTS given_up (path TEXT PRIMARY KEY) WITHOUT ROWID"));
   }
+  if (version == 22)
+    TRY(db.execute("CREATE TABLE IF NOT EXISTS removed_records (path TEXT PRIMARY KEY) WITHOUT ROWID"));
   return version + 1;
 }
 
@@ -300,7 +303,7 @@ Result<> setInitialized(Connection& db) {
 Result<> forgetObjects(Connection& db) {
   const auto tables =
       TRY(allRows(db.query("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT IN ('index_schema', "
-                           "'backup_records', 'given_up') AND name NOT LIKE 'sqlite_%'"),
+                           "'backup_records', 'given_up', 'removed_records') AND name NOT LIKE 'sqlite_%'"),
                   [](const Statement& row) { return row.text(0); }));
   for (const auto& table : tables) TRY(db.execute("DELETE FROM " + table));
   TRY(db.execute("DELETE FROM backup_records WHERE missing_since = 0 OR unreadable = ?", kRecordIsBeingStored));

@@ -8,7 +8,7 @@ namespace kiv {
 
 inline constexpr std::string_view kBackupSetDBErrorDomain = "BackupSetDBErrorDomain";  // -2: there is no such row
 
-inline constexpr int64_t kCurrentSchemaVersion = 22;
+inline constexpr int64_t kCurrentSchemaVersion = 23;
 
 // Brings a file of any age, also an empty one, to the current tables, which Schema.cpp lists. Each step and its version
 // number are one transaction, so that an interrupted upgrade goes on where it stopped. A current file is only read.

@@ -74,7 +74,7 @@ TEST_F(SchemaTest, HasTheAgreedTablesAndIndexes) {
           "packed_blobs|id INTEGER, blob_identifier TEXT NOT NULL, pack_file_id INTEGER NOT NULL, "
           "offset INTEGER NOT NULL, length INTEGER NOT NULL, stretch_encryption_key INTEGER NOT NULL, "
           "compression_type INTEGER NOT NULL, backup_folder_uuid TEXT NOT NULL, valid INTEGER NOT NULL 1",
-          "relative_dirs|id INTEGER, path TEXT NOT NULL",
+          "relative_dirs|id INTEGER, path TEXT NOT NULL", "removed_records|path TEXT NOT NULL",
           "tree_packed_blob_refs|referring_tree_id INTEGER NOT NULL, name_id INTEGER NOT NULL, "
           "blob_index INTEGER NOT NULL, referred_to_packed_blob_id INTEGER NOT NULL",
           "tree_tree_refs|referring_tree_id INTEGER NOT NULL, name_id INTEGER NOT NULL, "
@@ -119,7 +119,7 @@ TEST_F(SchemaTest, UpgradesEveryOlderVersion) {
       db_ = open(providerType).value();
       EXPECT_FALSE(db_->recreatedAfterOpenError());
       EXPECT_EQ(columns(), current);
-      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("22"));
+      EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("23"));
       EXPECT_THAT(rows("SELECT name FROM sqlite_master WHERE name = 'names_name'"), IsEmpty());
       const bool cleared = providerType == "sftp" && version <= 5;
       EXPECT_THAT(rows("SELECT blob_identifier, valid, item_checksum FROM unpacked_blobs"),
@@ -160,7 +160,7 @@ TEST_F(SchemaTest, DoesWithoutTheIndexOfALaterRelease) {
   execute("UPDATE index_schema SET version = 25; DROP TABLE absent_trees");
   db_ = open().value();
   EXPECT_EQ(db_->isInitialized(), false);
-  EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("22"));
+  EXPECT_THAT(rows("SELECT version FROM index_schema"), ElementsAre("23"));
 }
 
 TEST_F(SchemaTest, DuplicateRecordsLeaveTheirReferencesToTheOneThatStays) {
@@ -196,7 +196,7 @@ TEST_F(SchemaTest, GoesOnWhereAKilledUpgradeStopped) {
       kill(child, SIGKILL);
       waitpid(child, nullptr, 0);
     }
-    if (rows("SELECT version FROM index_schema").at(0) != "22") ++killedHalfWay;
+    if (rows("SELECT version FROM index_schema").at(0) != "23") ++killedHalfWay;
 
     db_ = open().value();
     EXPECT_FALSE(db_->recreatedAfterOpenError());

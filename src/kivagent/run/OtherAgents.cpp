@@ -26,6 +26,8 @@ Result<> lookForOtherAgents(Run& run, PreparedRun& prepared, const std::set<std:
   for (const std::string& path : TRY(prepared.index->relativePathsOfBackupRecords())) {
     const Date created = BackupRecordReader::creationDate(path).value_or(Date());
     if (known.contains(path) || (!wasComplete && created <= *lasts->lastSessionEndDate)) continue;
+    // Of two disks that take turns, each still has what was thinned on the other, perhaps by an earlier computer.
+    if (TRY(prepared.index->hadBackupRecord(path))) continue;
     const auto record = prepared.backupRecordReader->backupRecordWithRelativePath(path, &run.control);
     if (!record || record->agentMark.value_or(own) == own || record->agentMark == BackupRecord::kTestMark) continue;
     prepared.othersWrite = prepared.othersWriteNow = true;
