@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <stop_token>
 #include <string>
@@ -16,6 +17,7 @@ struct FileSystemChanges {
   // Directories that were moved or renamed to this path; they are among the subtrees, too. For one on a disk that has
   // gone, the disk's mount point, and "/" when events were lost.
   std::vector<std::string> moved = {};
+  int64_t countOfEvents = 0;
 };
 
 // Tells where files changed, anywhere on this computer. One thread may wait while another reads.

@@ -1,5 +1,6 @@
 #include "kivagent/run/FileChangeListener.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "core/base/Date.h"
@@ -63,13 +64,18 @@ FileChangeListener::FileChangeListener(std::unique_ptr<FileSystemEvents> events,
       lastsPath_(stringByAppendingPathComponent(applicationSupportDir, "file_change_lasts.dat")) {
   if (!events_) return;
   reader_ = std::jthread([this](std::stop_token stop) {
+    // Files that are written all the time would keep this thread busy without a pause. But the more events are waiting,
+    // the longer the kernel holds up whoever causes the next one: some 500 each time are a good measure.
+    constexpr std::chrono::milliseconds kShortest(10), kLongest(1000);
+    auto pause = kLongest;
     while (events_->waitForEvents(stop)) {
       {
         const std::lock_guard lock(readMutex_);
-        add(events_->read());
+        const FileSystemChanges changes = events_->read();
+        add(changes);
+        pause = std::clamp(pause * 500 / (changes.countOfEvents + 1), kShortest, kLongest);
       }
-      // Files that are written all the time would keep this thread busy.
-      sleepUntil(stop, std::chrono::steady_clock::now() + std::chrono::seconds(1));
+      sleepUntil(stop, std::chrono::steady_clock::now() + pause);
     }
   });
 }

@@ -202,6 +202,7 @@ class FanotifyEvents final : public FileSystemEvents {
         }
         next += event.event_len;
         --left;
+        ++changes.countOfEvents;
       }
     }
   }
