@@ -12,6 +12,7 @@
 #include <cstring>
 #include <map>
 #include <set>
+#include <thread>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -285,7 +286,13 @@ class FanotifyEvents final : public FileSystemEvents {
     // The root is kept open for one batch of events only: longer, it would keep the disk from being unmounted.
     Descriptor& root = lookup.roots[id];
     if (!root) root = Descriptor(::open(mountPoint.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    Descriptor item(::open_by_handle_at(root.get(), const_cast<file_handle*>(&handle), O_PATH | O_CLOEXEC));
+    Descriptor item;
+    for (int tries = 0; tries < 10; ++tries) {
+      item = Descriptor(::open_by_handle_at(root.get(), const_cast<file_handle*>(&handle), O_PATH | O_CLOEXEC));
+      if (item || errno != ENOMEM) break;
+      // The number of a deleted file is just being given to a new one.
+      std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
     if (!item && errno != ESTALE) addWhole(id, posixError(errno, "failed to find a changed item"), lookup, changes);
     return item;
   }
