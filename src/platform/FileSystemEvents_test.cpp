@@ -100,6 +100,11 @@ TEST_F(FileSystemEventsTest, TellsTheDirectoryOfEachChange) {
   EXPECT_THAT(seen.moved, Contains(changed + "/moved"));
   EXPECT_TRUE(tells(seen, other));
   EXPECT_TRUE(isBelow(changed + "/moved", seen.subtrees));
+  const std::string top = "/" + fs::path(directory_).filename().string();
+  ASSERT_TRUE(fs::create_directory(top));
+  seen = events_->read();
+  fs::remove(top);
+  EXPECT_TRUE(isBelow(top, seen.subtrees));
 
   // The whole disk counts as changed after the first of these, but a run must still hear of the second.
   ASSERT_EQ(::truncate(linked.c_str(), 2), 0);

@@ -222,7 +222,7 @@ class FanotifyEvents final : public FileSystemEvents {
       if (info.hdr.info_type == FAN_EVENT_INFO_TYPE_DFID_NAME) {
         isNamed = true;
         const char* const name = reinterpret_cast<const char*>(handle.f_handle) + handle.handle_bytes;
-        if (const auto directory = addDirectory(id, handle, lookup, changes)) place = *directory + "/" + name;
+        if (const auto directory = addDirectory(id, handle, lookup, changes)) place = slashed(*directory) + name;
         // Another directory may have had this name before, and this one may have changed at its former place.
         if (!place.empty() && (event.mask & FAN_ONDIR) && (event.mask & (FAN_CREATE | FAN_MOVED_TO)))
           changes.subtrees.push_back(place);
