@@ -138,7 +138,8 @@ class FanotifyEvents final : public FileSystemEvents {
       return;
     }
     for (const MountedFileSystem& mounted : table_) {
-      if (!watch(mounted, before, changes)) unwatched_.push_back(mounted.mountPoint);
+      // On ZFS, a rollback or a received snapshot changes files without an event.
+      if (!watch(mounted, before, changes) || mounted.type == "zfs") unwatched_.push_back(mounted.mountPoint);
       // Many kernels send no events for what is written to this directory through the overlay, as containers do.
       if (mounted.upperDirectory) unwatched_.push_back(*mounted.upperDirectory);
     }
