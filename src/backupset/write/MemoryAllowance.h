@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -8,15 +10,20 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/WithinMemory.h"
 #include "core/io/Buffer.h"
 
 namespace kiv {
 
 // Limits what a writer and its callers hold in memory at a time: the buffers of large chunks, and full packs that are
 // not stored yet. Without a limit, each worker could hold a chunk of 40 MB twice, and each folder several packs of that
-// size. Any thread may use it.
+// size. On a small computer, each may hold less while several writers have large chunks. Any thread may use it.
 class MemoryAllowance final {
  public:
+  ~MemoryAllowance() {
+    if (chunkBytes_ != 0) --writersWithChunks_;  // there was no memory for a chunk
+  }
+
   // Chunks up to this length need no allowance.
   static constexpr uint64_t kSmallChunk = 2'000'000;
 
@@ -80,8 +87,12 @@ class MemoryAllowance final {
   };
 
   // These two are called with the lock held.
-  bool hasRoomFor(uint64_t bytes) const { return chunkBytes_ + packBytes_ + bytes <= kMostBytes; }
+  bool hasRoomFor(uint64_t bytes) const {
+    const uint64_t share = mostMemory() / 2 / writersWithChunks_;
+    return chunkBytes_ + packBytes_ + bytes <= std::clamp(share, kMostBytes / 2, kMostBytes);
+  }
   std::unique_ptr<Buffer> takeBuffer(uint64_t length) {
+    if (chunkBytes_ == 0) ++writersWithChunks_;
     chunkBytes_ += length;
     std::unique_ptr<Buffer> buffer;
     if (!spares_.empty()) {
@@ -100,11 +111,15 @@ class MemoryAllowance final {
       const std::lock_guard lock(mutex_);
       chunkBytes_ -= length;
       spares_.push_back({std::move(buffer), length});
-      if (chunkBytes_ == 0) spares_.clear();
+      if (chunkBytes_ == 0) {
+        --writersWithChunks_;
+        spares_.clear();
+      }
     }
     changed_.notify_all();
   }
 
+  static inline std::atomic<uint64_t> writersWithChunks_ = 0;
   mutable std::mutex mutex_;  // guards all below
   std::condition_variable_any changed_;
   uint64_t chunkBytes_ = 0, packBytes_ = 0;
