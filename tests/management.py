@@ -15,6 +15,7 @@ import uuid
 import agent
 from agent import wait_for
 from managementserver import ManagementServer
+from plans import MAY_MOUNT, MountingTest
 
 KIVC = ""
 
@@ -307,6 +308,21 @@ class Tests(ManagementTest):
         begin = time.monotonic()
         self.assertEqual(self.end(), 0)
         self.assertLess(time.monotonic() - begin, 15)
+
+
+@unittest.skipUnless(MAY_MOUNT, "no right to mount")
+class Disks(ManagementTest, MountingTest):
+    def test_location_that_is_a_whole_disk(self):
+        """The agent must remember the disk: while it is away, backups would go to the folder where it is mounted."""
+        group = self.service.add_group()
+        disk = self.directory / "disk"
+        self.mount("mount", "-t", "tmpfs", "disk", disk)
+        location = self.location_of(group, disk.name)
+        plan = self.plan_of(group, location)
+        self.join(group)
+        self.back_up(self.wait_for_plan(plan))
+        self.wait_for_cycles()
+        self.assertEqual(self.locations()[location["uuid"]]["path"], f"{disk}:/")
 
 
 if __name__ == "__main__":

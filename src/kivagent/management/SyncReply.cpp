@@ -77,7 +77,8 @@ void keepOwnFields(StorageLocation& location, const StorageLocation& stored) {
   std::error_code error;
   const auto folder = std::filesystem::weakly_canonical(path, error);
   const auto storedFolder = std::filesystem::path(storedPath.substr(0, colon) + storedPath.substr(colon + 1));
-  if (!error && folder == storedFolder.lexically_normal()) location.path = stored.path;
+  // Only the path of a whole volume ends with a slash.
+  if (!error && folder / "" == storedFolder.lexically_normal() / "") location.path = stored.path;
 }
 
 Result<> applyStorageLocation(KivServer& server, const Json& object, const RSAKey& groupKey,
