@@ -103,6 +103,9 @@ Result<std::unique_ptr<Source::File>> openFileAt(int directory, const std::strin
   if (!descriptor) return fail(posixError(errno, "Failed to open file"));
   const FileStatus status = TRY(FileStatus::ofDescriptor(descriptor.get()));
   if (!status.isRegularFile()) return fail("LocalSourceErrorDomain", -1, "Not a regular file any more");
+  // A backup is no use of the file: mail would no longer be new. Only root and the file's owner may ask for this, and
+  // for others nothing changes.
+  ::fcntl(descriptor.get(), F_SETFL, O_NOATIME);
   return std::make_unique<LocalFile>(std::move(descriptor), name);
 }
 
