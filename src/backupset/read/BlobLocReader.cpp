@@ -35,6 +35,9 @@ Result<> writeCorruptObject(const std::string& blobIdentifier, ByteView object) 
   const Descriptor parent(::open(temporary.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   const Descriptor kiv = TRY(openPrivateDirectory(parent.get(), "Kiv"));
   const Descriptor directory = TRY(openPrivateDirectory(kiv.get(), "corruptObjects"));
+  // A few are enough: /tmp may lie in memory, and a damaged disk has thousands.
+  if (TRY(contentsOfDirectory(heldPath(directory.get()))).size() >= 5)
+    return fail(BlobLocReader::errorDomain, -1, "there are enough others");
   const Descriptor file(
       ::openat(directory.get(), blobIdentifier.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!file) return fail(posixError(errno, blobIdentifier));
