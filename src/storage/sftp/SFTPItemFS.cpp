@@ -86,7 +86,7 @@ Result<ItemsByName> SFTPItemFS::itemsByNameInDirectory(const std::string& path, 
   }));
   if (!items.empty()) wasFound(path);
   // Files that were moved aside are listed under their own names.
-  for (auto aside = items.lower_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
+  for (auto aside = items.upper_bound(kAsidePrefix); aside != items.end() && aside->first.starts_with(kAsidePrefix);) {
     Item item = std::move(aside->second);
     aside = items.erase(aside);
     item.name.erase(0, kAsidePrefix.size());
