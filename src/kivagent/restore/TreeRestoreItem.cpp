@@ -115,7 +115,7 @@ void TreeRestoreItem::process(const NodeRestoreItem& item, RestoreItemWorker& wo
       pass.restore.errorOccurred(Error(RestorePass::errorDomain, -1, fmt::format("not a file name: {:?}", name)),
                                  directory->path());
     else if (node->deleted)
-      pass.restore.log(fmt::format("Skipping deleted item {}/{}", directory->path(), name));
+      pass.restore.log(fmt::format("Skipping deleted item {}{}", slashed(directory->path()), name));
     else
       items.push_back({directory, index});
   }
