@@ -136,12 +136,14 @@ class MenuTest(MonitorTest):
         self.start_backup(broken)
         wait_for(self.icon_warns, "the warning")
         self.back_up(fine)
-        wait_for(lambda: output("dunstctl", "count", "displayed").strip() == "2", "two notifications")
+
+        def shown():
+            output("dunstctl", "close-all")  # the first may have disappeared by itself
+            newest = json.loads(output("dunstctl", "history"))["data"][0][:2]
+            return {(each["summary"]["data"], each["body"]["data"]) for each in newest}
+        wait_for(lambda: shown() == {("Kiv: A & <b>", "Backup finished with 1 error"),
+                                     ("Kiv: Fine", "Backup finished successfully")}, "two notifications")
         self.assertTrue(self.icon_warns())
-        output("dunstctl", "close-all")
-        shown = [(each["summary"]["data"], each["body"]["data"]) for each in json.loads(output("dunstctl", "history"))["data"][0]]
-        self.assertCountEqual(shown[:2], [("Kiv: A & <b>", "Backup finished with 1 error"),
-                                          ("Kiv: Fine", "Backup finished successfully")])
 
     def test_app_password(self):
         """A password that was typed once is still known to the next monitor."""
