@@ -89,7 +89,7 @@ std::string PlanLastsStore::pathForId(int64_t planDbId) const {
 Result<PlanLasts> PlanLastsStore::load(int64_t planDbId) const {
   auto lasts = TRY(read(pathForId(planDbId))).value_or(PlanLasts());
   if (lasts.correctFutureDates())
-    if (const auto saved = change(planDbId, [](PlanLasts&) {}); !saved)
+    if (const auto saved = change(planDbId, [&](PlanLasts& corrected) { lasts = corrected; }); !saved)
       LOG_ERROR("failed to save the corrected lasts of plan {}: {}", planDbId, saved.error());
   return lasts;
 }
