@@ -2,8 +2,11 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <filesystem>
@@ -258,6 +261,12 @@ Result<> syncToDisk(int descriptor, const std::string& path) {
 Result<> syncDirectory(const std::string& path) {
   const Descriptor directory(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!directory) return callFailed("open", path, "failed to open " + path);
+  // After a rename, FAT and the kernel's NTFS write the file's size, and remove its old name, only with all the rest.
+  constexpr long kNTFS = 0x7366746e;
+  struct statfs fileSystem;
+  const bool isLazy = ::fstatfs(directory.get(), &fileSystem) == 0 &&
+                      (fileSystem.f_type == MSDOS_SUPER_MAGIC || fileSystem.f_type == kNTFS);
+  if (isLazy && ::syncfs(directory.get()) != 0) return callFailed("syncfs", path, "syncfs(" + path + ")");
   return syncToDisk(directory.get(), path);
 }
 
