@@ -165,9 +165,12 @@ Result<LatestRecords> readLatestRecords(Run& run, const PreparedRun& prepared, c
 
 BackupRunnerFolder::MountPoints mountPointsNow(const VolumeManager& volumes) {
   BackupRunnerFolder::MountPoints mountPoints;
-  for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>()))
+  for (const auto& mounted : readMountTable().value_or(std::vector<MountedFileSystem>())) {
     if (mounted.isPseudo() && mounted.type != "autofs")  // autofs mounts a disk on its first use
       mountPoints.pseudo.push_back(mounted.mountPoint);
+    // Where ZFS shows its snapshots, they have all files once more.
+    if (mounted.type == "zfs") mountPoints.pseudo.push_back(slashed(mounted.mountPoint) + ".zfs");
+  }
   // Volumes of containers don't count, although they lie in pseudo file systems, too. Nor do those of single users.
   for (const Volume& volume : volumes.mountedVolumes())
     if (!volume.dontBrowse && volume.owner == 0) mountPoints.volumes.push_back(volume.mountPoint);

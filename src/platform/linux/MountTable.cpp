@@ -91,7 +91,7 @@ bool isPartOfTheSystem(const MountedFileSystem& mounted) {
   // Overlays show what lies in other directories, such as those of running containers; squashfs images hold programs.
   // Snapper mounts its snapshots of a volume in ".snapshots".
   return mounted.type == "overlay" || mounted.type == "squashfs" ||
-         slashed(mounted.mountPoint).contains("/.snapshots/") ||
+         slashed(mounted.mountPoint).contains("/.snapshots/") || mounted.mountPoint.contains("/.zfs/snapshot/") ||
          (mounted.type == "vfat" && (mounted.mountPoint == "/boot/efi" || mounted.mountPoint == "/efi"));
 }
 
