@@ -10,12 +10,26 @@
 
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "platform/Reachability.h"
 
-// These stand-ins for system calls act as a kernel with Wi-Fi while `networkName` is set. They answer as nl80211's
-// headers say.
+// These stand-ins for system calls act as a kernel with Wi-Fi while `networkName` is set: it sees two networks and is
+// connected to that one.
 static std::string networkName, reply;
+
+static std::string attribute(uint16_t type, std::string_view value) {
+  const nlattr header{static_cast<uint16_t>(NLA_HDRLEN + value.size()), type};
+  std::string text(reinterpret_cast<const char*>(&header), sizeof header);
+  text += value;
+  text.resize(NLA_ALIGN(text.size()));
+  return text;
+}
+static std::string network(const std::string& name, const std::string& status) {
+  const std::string elements = {0, static_cast<char>(name.size())};
+  return attribute(NL80211_ATTR_BSS,
+                   attribute(NL80211_BSS_INFORMATION_ELEMENTS, elements + name + std::string("\1\1\x82")) + status);
+}
 
 extern "C" int access(const char* path, int mode) noexcept {
   if (!networkName.empty() && std::string_view(path).ends_with("/phy80211")) return 0;
@@ -23,7 +37,6 @@ extern "C" int access(const char* path, int mode) noexcept {
 }
 extern "C" ssize_t send(int socket, const void* request, size_t size, int flags) {
   if (networkName.empty()) return ::syscall(SYS_sendto, socket, request, size, flags, nullptr, 0);
-  constexpr uint16_t kFamily = 28;
   struct Request {
     nlmsghdr header;
     genlmsghdr about;
@@ -31,24 +44,23 @@ extern "C" ssize_t send(int socket, const void* request, size_t size, int flags)
     char value[8];
   };
   const Request& asked = *static_cast<const Request*>(request);
-  const auto answer = [&](uint16_t type, std::string_view value) {
-    const nlattr other{NLA_HDRLEN + 1, 99}, attribute{static_cast<uint16_t>(NLA_HDRLEN + value.size()), type};
+  const auto answer = [&](const std::string& attributes) {
     nlmsghdr header = asked.header;
-    header.nlmsg_len = static_cast<uint32_t>(NLMSG_HDRLEN + GENL_HDRLEN + 2 * NLA_HDRLEN + 4 + NLA_ALIGN(value.size()));
-    const auto add = [](const auto& part) { reply.append(reinterpret_cast<const char*>(&part), sizeof part); };
-    reply.clear();
-    add(header), add(asked.about), add(other), reply.append("x\0\0\0", 4), add(attribute), reply += value;
-    reply.resize(header.nlmsg_len);
+    header.nlmsg_len = static_cast<uint32_t>(NLMSG_HDRLEN + GENL_HDRLEN + attributes.size());
+    reply.append(reinterpret_cast<const char*>(&header), sizeof header);
+    reply.append(reinterpret_cast<const char*>(&asked.about), sizeof asked.about) += attributes;
   };
-  if (asked.header.nlmsg_type == GENL_ID_CTRL && std::string_view(asked.value) == "nl80211")
-    answer(CTRL_ATTR_FAMILY_ID, {reinterpret_cast<const char*>(&kFamily), sizeof kFamily});
-  else if (asked.header.nlmsg_type == kFamily && asked.about.cmd == NL80211_CMD_GET_INTERFACE)
-    answer(NL80211_ATTR_SSID, networkName);
+  if (asked.header.nlmsg_type == GENL_ID_CTRL && std::string_view(asked.value) == "nl80211") {
+    answer(attribute(CTRL_ATTR_FAMILY_ID, {"\x1c\0", 2}));
+  } else if (asked.header.nlmsg_type == 0x1c && asked.about.cmd == NL80211_CMD_GET_SCAN) {
+    answer(network("Neighbour", ""));
+    answer(network(networkName, attribute(NL80211_BSS_STATUS, {"\1\0\0\0", 4})));
+  }
   return static_cast<ssize_t>(size);
 }
 extern "C" ssize_t recv(int socket, void* buffer, size_t size, int flags) {
   if (networkName.empty()) return ::syscall(SYS_recvfrom, socket, buffer, size, flags, nullptr, nullptr);
-  return static_cast<ssize_t>(reply.copy(static_cast<char*>(buffer), size));
+  return static_cast<ssize_t>(std::exchange(reply, "").copy(static_cast<char*>(buffer), size));
 }
 
 namespace kiv {

@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <sstream>
+#include <vector>
 
 #include "core/base/ZoLog.h"
 #include "core/io/Descriptor.h"
@@ -61,9 +62,23 @@ bool isWireless(const std::string& interface) {
   return access(("/sys/class/net/" + interface + "/phy80211").c_str(), F_OK) == 0;
 }
 
-// Sends one attribute to a family of the kernel's netlink. Gives the attributes of the reply, none after a failure.
-std::map<uint16_t, std::string> askKernel(uint16_t family, uint8_t command, uint16_t attribute,
-                                          std::string_view value) {
+using Attributes = std::map<uint16_t, std::string>;
+
+Attributes attributesIn(std::string_view text) {
+  Attributes all;
+  while (text.size() >= NLA_HDRLEN) {
+    nlattr found;
+    memcpy(&found, text.data(), sizeof found);
+    if (found.nla_len < NLA_HDRLEN || found.nla_len > text.size()) break;
+    all[found.nla_type & NLA_TYPE_MASK] = text.substr(NLA_HDRLEN, found.nla_len - NLA_HDRLEN);
+    text.remove_prefix(std::min<size_t>(text.size(), NLA_ALIGN(found.nla_len)));
+  }
+  return all;
+}
+
+// Sends one attribute to a family of the kernel's netlink. Gives each message of the reply, none after a failure.
+std::vector<Attributes> askKernel(uint16_t family, uint8_t command, uint16_t flags, uint16_t attribute,
+                                  std::string_view value) {
   struct {
     nlmsghdr header{};
     genlmsghdr about{};
@@ -73,37 +88,44 @@ std::map<uint16_t, std::string> askKernel(uint16_t family, uint8_t command, uint
   static_assert(sizeof request == NLMSG_HDRLEN + GENL_HDRLEN + NLA_HDRLEN + sizeof request.value);
   request.header = {.nlmsg_len = static_cast<uint32_t>(sizeof request - sizeof request.value + NLA_ALIGN(value.size())),
                     .nlmsg_type = family,
-                    .nlmsg_flags = NLM_F_REQUEST};
+                    .nlmsg_flags = static_cast<uint16_t>(NLM_F_REQUEST | flags)};
   request.about = {.cmd = command, .version = 1};
   request.attribute = {.nla_len = static_cast<uint16_t>(NLA_HDRLEN + value.size()), .nla_type = attribute};
   value.copy(request.value, sizeof request.value);
 
   const Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_GENERIC));
-  alignas(nlmsghdr) char reply[16'384];
-  if (::send(socket.get(), &request, request.header.nlmsg_len, 0) < 0) return {};
-  const ssize_t length = ::recv(socket.get(), reply, sizeof reply, MSG_DONTWAIT);  // the reply is there already
-  std::map<uint16_t, std::string> answer;
-  if (length < NLMSG_HDRLEN || reinterpret_cast<const nlmsghdr*>(reply)->nlmsg_type != family) return answer;
-  std::string_view rest(reply, static_cast<size_t>(length));
-  rest.remove_prefix(std::min<size_t>(rest.size(), NLMSG_HDRLEN + GENL_HDRLEN));
-  while (rest.size() >= NLA_HDRLEN) {
-    nlattr found;
-    memcpy(&found, rest.data(), sizeof found);
-    if (found.nla_len < NLA_HDRLEN || found.nla_len > rest.size()) break;
-    answer[found.nla_type & NLA_TYPE_MASK] = rest.substr(NLA_HDRLEN, found.nla_len - NLA_HDRLEN);
-    rest.remove_prefix(std::min<size_t>(rest.size(), NLA_ALIGN(found.nla_len)));
+  std::vector<Attributes> answers;
+  if (::send(socket.get(), &request, request.header.nlmsg_len, 0) < 0) return answers;
+  alignas(nlmsghdr) char reply[32'768];
+  for (;;) {
+    const ssize_t length = ::recv(socket.get(), reply, sizeof reply, MSG_DONTWAIT);  // the reply is there already
+    auto rest = static_cast<unsigned>(std::max<ssize_t>(length, 0));
+    const auto* message = reinterpret_cast<const nlmsghdr*>(reply);
+    if (!NLMSG_OK(message, rest)) return answers;
+    for (; NLMSG_OK(message, rest); message = NLMSG_NEXT(message, rest)) {
+      if (message->nlmsg_type != family) return answers;
+      const std::string_view text(reinterpret_cast<const char*>(message), message->nlmsg_len);
+      answers.push_back(attributesIn(text.substr(std::min<size_t>(text.size(), NLMSG_HDRLEN + GENL_HDRLEN))));
+    }
   }
-  return answer;
 }
 
 std::string wiFiNetworkName(const std::string& interface) {
-  auto family =
-      askKernel(GENL_ID_CTRL, CTRL_CMD_GETFAMILY, CTRL_ATTR_FAMILY_NAME, {NL80211_GENL_NAME, sizeof NL80211_GENL_NAME});
+  auto families = askKernel(GENL_ID_CTRL, CTRL_CMD_GETFAMILY, 0, CTRL_ATTR_FAMILY_NAME,
+                            {NL80211_GENL_NAME, sizeof NL80211_GENL_NAME});
   uint16_t id = 0;
-  if (family[CTRL_ATTR_FAMILY_ID].copy(reinterpret_cast<char*>(&id), sizeof id) != sizeof id) return {};
+  if (families.empty() || families[0][CTRL_ATTR_FAMILY_ID].copy(reinterpret_cast<char*>(&id), sizeof id) != sizeof id)
+    return {};
   const uint32_t index = ::if_nametoindex(interface.c_str());
-  return askKernel(id, NL80211_CMD_GET_INTERFACE, NL80211_ATTR_IFINDEX,
-                   {reinterpret_cast<const char*>(&index), sizeof index})[NL80211_ATTR_SSID];
+  // With most drivers, the interface itself doesn't know the name. The network does, in its first element.
+  for (auto& answer : askKernel(id, NL80211_CMD_GET_SCAN, NLM_F_DUMP, NL80211_ATTR_IFINDEX,
+                                {reinterpret_cast<const char*>(&index), sizeof index})) {
+    auto network = attributesIn(answer[NL80211_ATTR_BSS]);
+    const std::string& elements = network[NL80211_BSS_INFORMATION_ELEMENTS];
+    if (network.contains(NL80211_BSS_STATUS) && elements.size() > 2 && elements[0] == 0)
+      return elements.substr(2, static_cast<uint8_t>(elements[1]));
+  }
+  return {};
 }
 
 struct FreeAddresses {
