@@ -121,6 +121,23 @@ TEST_F(S3ServiceTest, RepeatsOnlyWhatCanGetBetter) {
   }
 }
 
+TEST_F(S3ServiceTest, TakesNoWebPageForAnAnswer) {
+  const TestHTTPResponse page{.body = "<html>Log in</html>", .headers = {{"Content-Type", "text/html; charset=utf-8"}}};
+  Bytes buffer(page.body.size());
+  const std::function<bool()> requests[] = {
+      [&] { return service_.putObject(bytesOf("x"), "/bucket/a", "", {}, nullptr, &delegate_).has_value(); },
+      [&] { return service_.itemAtPath("/bucket/a", "", &delegate_).has_value(); },
+      [&] { return service_.contentsOfObjectAtPath("/bucket/a", nullptr, &delegate_).has_value(); },
+      [&] { return service_.readObjectAtPath("/bucket/a", {}, buffer, nullptr, &delegate_).has_value(); },
+  };
+  for (const auto& succeeds : requests) {
+    replies_ = {page};
+    EXPECT_FALSE(succeeds());
+    replies_ = {page, {}};
+    EXPECT_TRUE(succeeds()) << "after the login";
+  }
+}
+
 TEST_F(S3ServiceTest, NamesAnErrorWithoutAMessage) {
   replies_ = {{.status = 403, .body = "<Error><Code>QuotaExceeded</Code></Error>"}};
   EXPECT_EQ(service_.contentsOfObjectAtPath("/bucket/a", nullptr, nullptr).error().description(),
