@@ -62,7 +62,10 @@ class TestHTTPServer final {
     acceptor_.join();
     for (auto& [socket, thread] : connections_) {
       if (!thread.joinable()) continue;
-      ::shutdown(socket.native_handle(), SHUT_RDWR);
+      {
+        const std::lock_guard lock(mutex_);
+        ::shutdown(socket.native_handle(), SHUT_RDWR);
+      }
       thread.join();
     }
   }
@@ -132,6 +135,8 @@ class TestHTTPServer final {
       if (error || response.missing) break;
     }
     ::shutdown(socket.native_handle(), SHUT_RDWR);
+    const std::lock_guard lock(mutex_);
+    socket.close(error);  // tests that break each connection have more than the system lets one process keep open
   }
 
   Handler handler_;
@@ -140,7 +145,7 @@ class TestHTTPServer final {
   boost::asio::io_context context_;
   boost::asio::ip::tcp::acceptor listener_;
   std::list<Connection> connections_;  // only the acceptor's thread adds to them, and it ends first
-  mutable std::mutex mutex_;
+  mutable std::mutex mutex_;           // guards the requests, and closing a connection
   std::vector<TestHTTPRequest> requests_;
   std::thread acceptor_;
 };
