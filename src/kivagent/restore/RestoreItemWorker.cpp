@@ -147,8 +147,10 @@ void RestoreItemWorker::applyXattrs(const RestoredItem& item) {
     }
     for (const std::string& name : saved.names()) {
       const Bytes& value = *saved.valueForName(name);
-      check(::setxattr(held.c_str(), XattrSet::linuxName(name).c_str(), value.data(), value.size(), 0),
-            fmt::format("Failed to set xattr '{}' on {}", name, item.path));
+      const int result = ::setxattr(held.c_str(), XattrSet::linuxName(name).c_str(), value.data(), value.size(), 0);
+      // Each file on NFS 4 has such a list, which mostly says the same as its mode.
+      if (result != 0 && errno == ENOTSUP && name == "system.nfs4_acl") continue;
+      check(result, fmt::format("Failed to set xattr '{}' on {}", name, item.path));
     }
     return {};
   };
