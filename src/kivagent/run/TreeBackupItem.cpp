@@ -354,8 +354,8 @@ void TreeBackupItem::keepAbsentEntries(BackupItemWorker& worker, const std::stri
     }
     if (!volumeIsAway_ || onAbsentVolumes.empty())
       run.log.writeLine(fmt::format(
-          "{}: The volume is not mounted, or fails; its files stay as they were in the last backup. If it is gone for "
-          "good, please exclude it.",
+          "{}: The volume is not mounted, or fails; its files stay as they were in the last backup. When you no "
+          "longer need them, please exclude it from one backup.",
           folder_.realLocalPath(volumeIsAway_ ? path : place)));
     onAbsentVolumes.insert(name);
     entries_.push_back({.name = name, .node = node});

@@ -46,7 +46,8 @@ Error errorOf(const Task& task) {
   const std::string text(output.substr(colon + 2, output.find('\n', colon) - colon - 2));
   if (output.substr(start + kStart.size()).starts_with(fmt::format("({})", EACCES)))
     return {kPosixErrorDomain, posix::kEAUTH, text};
-  return {ShareMounter::errorDomain, task.exitCode(), text};
+  const bool isSilent = output.substr(start + kStart.size()).starts_with(fmt::format("({})", EINPROGRESS));
+  return {ShareMounter::errorDomain, task.exitCode(), isSilent ? "The server doesn't answer" : text};
 }
 
 }  // namespace
