@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -47,6 +48,10 @@ Result<std::vector<std::string>> pathsOfDirectory(const std::string& path);
 bool isHiddenByMount(const std::string& path);
 // Whether the disk at a mount point comes back as soon as somebody uses it.
 bool isAutomounted(const std::string& mountPoint);
+// The disk that is mounted there. Null where there is none, as with a share, and where its device may not be opened.
+std::unique_ptr<const MountedFileSystem> diskAt(const std::string& mountPoint);
+// A disk that was pulled out may stay mounted, and what is in memory can still be read. False for null.
+bool wasPulledOut(const MountedFileSystem* disk);
 
 class MountTable {
  public:

@@ -156,6 +156,7 @@ std::optional<TreeBackupItem::Work> TreeBackupItem::list(BackupItemWorker& worke
   volumeIsAway_ = parent_ && !isMounted && parent_->volumeIsAway_;
   keepsInodeNumbers_ = parent_ && !isMounted ? parent_->keepsInodeNumbers_ : mountKeepsInodeNumbers(own.mountId);
   if (isMountPoint_ && !isMounted) missVolume(worker, path);
+  if (!parent_ || isMounted) disk_ = diskAt(parent_ ? folder_.realLocalPath(path) : folder_.realMountPoint());
   // If the volume is away, its top directory stays as it was, too.
   if (!isMountPoint_ || !volumeIsAway_) {
     worker.describe(node_, own, latestNode_.get());
@@ -428,6 +429,14 @@ Result<std::shared_ptr<const Node>> TreeBackupItem::makeNode(BackupItemWorker& w
   node.itemSize = tree.itemSize();
   node.containedFilesCount = tree.containedFilesCount();
   if (latestNode_ && node.describesSameItemAs(*latestNode_)) return latestNode_;
+  // A disk that was pulled out may seem to have lost its files. It is only asked after changes, since that may wake it.
+  // Of disks that are mounted in the folder, only FAT needs this: on others, each item fails, and stays as it was.
+  if (disk_ && (!parent_ || disk_->type == "vfat") && wasPulledOut(disk_.get())) {
+    const Error error(kTreeErrorDomain, -1, "The disk was pulled out");
+    worker.runState().errors.errorOccurred(error, folder_, relativePath(), fail(error));
+    if (!parent_) return nullptr;
+    if (auto last = parent_->lastNodeOnVolume(worker, name())) return last;
+  }
   return std::make_shared<const Node>(std::move(node));
 }
 

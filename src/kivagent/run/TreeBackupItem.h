@@ -10,6 +10,7 @@
 #include "backupset/format/Tree.h"
 #include "kivagent/run/BackupRunnerFolder.h"
 #include "kivagent/run/NodeBackupItem.h"
+#include "platform/MountTable.h"
 
 namespace kiv {
 
@@ -107,6 +108,8 @@ class TreeBackupItem final {
   bool isMountPoint_ = false;                // or was one in the last backup
   bool volumeIsAway_ = false;
   bool keepsInodeNumbers_ = false;  // known once it is listed
+  // The disk that is mounted here. The topmost directory has that on which it lies.
+  std::unique_ptr<const MountedFileSystem> disk_;
   std::shared_ptr<const Node> latestNode_, latestCompleteNode_;
   std::shared_ptr<const Tree> latestTree_, latestCompleteTree_;
   const std::vector<std::shared_ptr<const Node>> keptNodes_;

@@ -2,12 +2,14 @@
 
 #include <blkid/blkid.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <mntent.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
@@ -89,7 +91,7 @@ std::optional<MountedFileSystem> parse(std::string_view line) {
 
 bool isPartOfTheSystem(const MountedFileSystem& mounted) {
   // Overlays show what lies in other directories, such as those of running containers; squashfs images hold programs.
-  // Snapper mounts its snapshots of a volume in ".snapshots".
+  // Snapper mounts its snapshots of a volume in ".snapshots", ZFS those that somebody looks at in ".zfs".
   return mounted.type == "overlay" || mounted.type == "squashfs" ||
          slashed(mounted.mountPoint).contains("/.snapshots/") || mounted.mountPoint.contains("/.zfs/snapshot/") ||
          (mounted.type == "vfat" && (mounted.mountPoint == "/boot/efi" || mounted.mountPoint == "/efi"));
@@ -212,6 +214,34 @@ bool isAutomounted(const std::string& mountPoint) {
     const auto mounted = parse(line);
     return mounted && mounted->mountPoint == mountPoint && mounted->type == "autofs";
   });
+}
+
+std::unique_ptr<const MountedFileSystem> diskAt(const std::string& mountPoint) {
+  const auto table = readMountTable().value_or(std::vector<MountedFileSystem>());
+  const auto found = std::ranges::find(table, mountPoint, &MountedFileSystem::mountPoint);
+  if (found == table.end()) return nullptr;
+  auto disk = std::make_unique<const MountedFileSystem>(*found);
+  // Of one that is gone already, some file systems still show names or empty directories.
+  const auto devices = contentsOfDirectory("/sys/dev/block").value_or(std::vector<std::string>());
+  const std::string own = fmt::format("{}:{}", major(disk->device), minor(disk->device));
+  if (major(disk->device) != 0 && !devices.empty() && !std::ranges::count(devices, own)) return disk;
+  struct stat status;
+  const bool isDevice = ::stat(disk->source.c_str(), &status) == 0 && S_ISBLK(status.st_mode);
+  // The device of a card stays with its reader, and that of a disk that the kernel gave up stays, too.
+  const bool mayOpen = isDevice && (Descriptor(::open(disk->source.c_str(), O_RDONLY | O_CLOEXEC)) ||
+                                    errno == ENOMEDIUM || errno == ENXIO);
+  return mayOpen ? std::move(disk) : nullptr;
+}
+
+bool wasPulledOut(const MountedFileSystem* disk) {
+  if (!disk) return false;
+  const Descriptor device(::open(disk->source.c_str(), O_RDONLY | O_DIRECT | O_CLOEXEC));
+  struct stat status;
+  if (!device || ::fstat(device.get(), &status) != 0) return true;
+  if (major(disk->device) == 0) return false;       // btrfs, which may have further disks
+  if (status.st_rdev != disk->device) return true;  // a card that is back under its old name
+  alignas(4096) char start[4096];                   // reading past the memory needs whole blocks
+  return ::pread(device.get(), start, sizeof start, 0) != sizeof start;
 }
 
 SystemMountTable::SystemMountTable(Files files)

@@ -65,7 +65,8 @@ LocalItemFS::LocalItemFS(std::string mountPoint, std::string_view folder, std::s
       folder_(stringByAppendingPathComponent("", folder)),
       tempDir_(stringByAppendingPathComponent(folder_, tempRelativePath)),
       volume_(fileSystemOf(mountPoint_)),
-      folderVolume_(fileSystemOf(folder_)) {}
+      folderVolume_(fileSystemOf(folder_)),
+      disk_(diskAt(mountPoint_)) {}
 
 Result<> LocalItemFS::checkMounted() const {
   if (mountPoint_.empty()) return {};
@@ -80,6 +81,12 @@ Result<> LocalItemFS::checkMounted() const {
   if (folderVolume != folderVolume_)
     return fail(kErrorDomain, code::kNotMounted, fmt::format("another volume was mounted at {}", folder_));
   return {};
+}
+
+Result<> LocalItemFS::checkDisk() const {
+  TRY(checkMounted());
+  if (!wasPulledOut(disk_.get())) return {};
+  return fail(kErrorDomain, code::kNotMounted, fmt::format("the disk at {} was pulled out", mountPoint_));
 }
 
 Result<LocalItemFS::Place> LocalItemFS::placeOf(const std::string& item) const {
@@ -105,7 +112,7 @@ Result<Descriptor> LocalItemFS::open(const std::string& path, int flags) const {
 Result<Descriptor> LocalItemFS::openForReading(const std::string& path) const {
   const auto item = open(path, O_PATH);
   if (!item && isMissing(item.error())) {
-    TRY(checkMounted());
+    TRY(checkDisk());
     return fail(kErrorDomain, code::kNotFound, "not found: " + path);
   }
   if (!item) return fail(item.error());
@@ -129,7 +136,7 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
   ItemsByName items;
   const auto directory = open(path, O_RDONLY | O_DIRECTORY);
   if (!directory && isMissing(directory.error())) {
-    TRY(checkMounted());
+    TRY(checkDisk());
     return items;
   }
   if (!directory && directory.error().code() == posix::kENOTDIR)
@@ -146,7 +153,8 @@ Result<ItemsByName> LocalItemFS::itemsByNameInDirectory(const std::string& path,
     if (!status) return fail(named(status.error()));
     items.emplace(name, itemWithStatus(name, *status));
   }
-  if (items.empty()) TRY(checkMounted());  // an unmounted volume leaves an empty mount point
+  // An unmounted volume leaves an empty mount point. The temp directory is mostly empty, which must not wake the disk.
+  if (items.empty()) TRY(path == tempDir_ ? checkMounted() : checkDisk());
   return items;
 }
 
@@ -156,7 +164,7 @@ Result<Item> LocalItemFS::itemAtPath(const std::string& path, OpDelegate* opDele
   const auto status = place ? FileStatus::ofPath(place->path) : fail(place.error());
   if (status) return itemWithStatus(lastPathComponent(path), *status);
   if (!isMissing(status.error())) return fail(status.error());
-  TRY(checkMounted());
+  TRY(checkDisk());
   return fail(kErrorDomain, code::kNotFound, "not found: " + path);
 }
 
@@ -202,6 +210,7 @@ Result<Item> LocalItemFS::createFile(ByteView contents, const std::string& path,
     }
     written = writeAndMove(contents, path);
   }
+  if (!written) TRY(checkDisk());
   TRY(std::move(written));
   if (dtd) TRY(dtd->dataTransferDidUploadBytes(contents.size()));
   return Item{.name = lastPathComponent(path), .fileSize = contents.size(), .fileLastModified = now()};
@@ -300,7 +309,7 @@ Result<> LocalItemFS::remove(const std::string& path, int (*call)(const char*)) 
   if (place && call(place->path.c_str()) == 0) return syncDirectory(stringByDeletingLastPathComponent(path));
   const Error error = place ? posixError(errno, "failed to remove " + path) : place.error();
   if (!isMissing(error)) return fail(error);
-  return checkMounted();
+  return checkDisk();
 }
 
 Result<uint64_t> LocalItemFS::freeBytesAtPath(const std::string& path) {

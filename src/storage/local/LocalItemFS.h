@@ -9,6 +9,7 @@
 
 #include "core/io/Descriptor.h"
 #include "platform/FileStatus.h"
+#include "platform/MountTable.h"
 #include "storage/ItemFS.h"
 
 namespace kiv {
@@ -73,6 +74,7 @@ class LocalItemFS final : public ItemFS {
   };
   static std::optional<FileSystem> fileSystemOf(const std::string& directory);  // nothing when there is none
   Result<> checkMounted() const;
+  Result<> checkDisk() const;  // also asks the disk itself, which may wake it
   Result<Place> placeOf(const std::string& item) const;
   Result<Descriptor> open(const std::string& path, int flags) const;
   Result<Descriptor> openForReading(const std::string& path) const;  // a missing file is -2
@@ -82,6 +84,7 @@ class LocalItemFS final : public ItemFS {
 
   const std::string mountPoint_, folder_, tempDir_;
   const std::optional<FileSystem> volume_, folderVolume_;  // of the mount point and the folder, when this was made
+  const std::unique_ptr<const MountedFileSystem> disk_;
 
   std::mutex mutex_;                             // guards directories_, and is held while directories are made
   std::unordered_set<std::string> directories_;  // known to exist, so that not every write looks again
