@@ -33,8 +33,10 @@ Result<> changePlan(Run& run, PreparedRun& prepared, const std::function<void(Ba
 // Volumes may have moved since the plan was saved. A folder that its user has edited meanwhile stays as it is.
 Result<> updateFolderPlaces(Run& run, PreparedRun& prepared) {
   BackupPlan current = prepared.plan;
-  if (!current.backupFolderPlanMountPointsAreInitialized)
+  if (!current.backupFolderPlanMountPointsAreInitialized) {
+    run.environment.volumes.reload();  // a disk that was mounted a moment ago may not be in the list yet
     TRY(BackupPlanInitializer::intializeBackupFolderPlanMountPointsForBackupPlan(current, run.environment.volumes));
+  }
   current.backupFolderPlanMountPointsAreInitialized = true;
   for (auto& [uuid, folder] : current.backupFolderPlansByUUID)
     folder = withCurrentPlace(folder, run.environment.volumes);
