@@ -3,9 +3,11 @@
 #include <blkid/blkid.h>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <linux/btrfs.h>
 #include <mntent.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -134,6 +136,21 @@ bool probeNames(MountedFileSystem& mounted) {
   return true;
 }
 
+// btrfs may lie on several disks, and goes on while it has one of them.
+std::vector<std::string> devicesOf(const MountedFileSystem& mounted) {
+  std::vector<std::string> devices = {mounted.source};
+  if (mounted.type != "btrfs") return devices;
+  const Descriptor top(::open(mounted.mountPoint.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  btrfs_ioctl_fs_info_args all{};
+  ::ioctl(top.get(), BTRFS_IOC_FS_INFO, &all);
+  for (uint64_t id = 1; id <= all.max_id; ++id) {
+    btrfs_ioctl_dev_info_args device{.devid = id};
+    if (::ioctl(top.get(), BTRFS_IOC_DEV_INFO, &device) == 0)
+      devices.emplace_back(reinterpret_cast<const char*>(device.path));
+  }
+  return devices;
+}
+
 // The name of the directory's link that leads to the device.
 std::optional<std::string> linkTo(const std::string& device, const std::string& directory) {
   struct stat status, linked;
@@ -225,8 +242,10 @@ std::unique_ptr<const MountedFileSystem> diskAt(const std::string& mountPoint) {
   const auto devices = contentsOfDirectory("/sys/dev/block").value_or(std::vector<std::string>());
   const std::string own = fmt::format("{}:{}", major(disk->device), minor(disk->device));
   if (major(disk->device) != 0 && !devices.empty() && !std::ranges::count(devices, own)) return disk;
+  // A volume may have been renamed since it was mounted, and another one may have its name now.
   struct stat status;
-  const bool isDevice = ::stat(disk->source.c_str(), &status) == 0 && S_ISBLK(status.st_mode);
+  const bool isDevice = ::stat(disk->source.c_str(), &status) == 0 && S_ISBLK(status.st_mode) &&
+                        (major(disk->device) == 0 || status.st_rdev == disk->device);
   // The device of a card stays with its reader, and that of a disk that the kernel gave up stays, too.
   const bool mayOpen = isDevice && (Descriptor(::open(disk->source.c_str(), O_RDONLY | O_CLOEXEC)) ||
                                     errno == ENOMEDIUM || errno == ENXIO);
@@ -235,13 +254,18 @@ std::unique_ptr<const MountedFileSystem> diskAt(const std::string& mountPoint) {
 
 bool wasPulledOut(const MountedFileSystem* disk) {
   if (!disk) return false;
-  const Descriptor device(::open(disk->source.c_str(), O_RDONLY | O_DIRECT | O_CLOEXEC));
-  struct stat status;
-  if (!device || ::fstat(device.get(), &status) != 0) return true;
-  if (major(disk->device) == 0) return false;       // btrfs, which may have further disks
-  if (status.st_rdev != disk->device) return true;  // a card that is back under its old name
-  alignas(4096) char start[4096];                   // reading past the memory needs whole blocks
-  return ::pread(device.get(), start, sizeof start, 0) != sizeof start;
+  const auto answers = [&](const std::string& path) {
+    const Descriptor device(::open(path.c_str(), O_RDONLY | O_DIRECT | O_CLOEXEC));
+    struct stat status;
+    if (!device || ::fstat(device.get(), &status) != 0) return false;
+    // A card may be back under its old name. btrfs doesn't tell its device.
+    if (major(disk->device) != 0 && status.st_rdev != disk->device) return false;
+    alignas(4096) char start[4096];  // reading past the memory needs whole blocks
+    const ssize_t length = ::pread(device.get(), start, sizeof start, 0);
+    // A disk that is there may be unable to read these sectors.
+    return length == sizeof start || (length < 0 && errno == ENODATA);
+  };
+  return std::ranges::none_of(devicesOf(*disk), answers);
 }
 
 SystemMountTable::SystemMountTable(Files files)
