@@ -136,7 +136,8 @@ bool probeNames(MountedFileSystem& mounted) {
   return true;
 }
 
-// btrfs may lie on several disks, and goes on while it has one of them.
+// btrfs may lie on several disks, and goes on without one of them if it keeps copies. If it doesn't tell its disks,
+// there is just the one of the mount table.
 std::vector<std::string> devicesOf(const MountedFileSystem& mounted) {
   std::vector<std::string> devices = {mounted.source};
   if (mounted.type != "btrfs") return devices;
