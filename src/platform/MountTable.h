@@ -50,7 +50,7 @@ bool isHiddenByMount(const std::string& path);
 bool isAutomounted(const std::string& mountPoint);
 // The disk that is mounted there. Null where there is none, as with a share, and where its device may not be opened.
 std::unique_ptr<const MountedFileSystem> diskAt(const std::string& mountPoint);
-// A disk that was pulled out may stay mounted, and what is in memory can still be read. False for null.
+// A disk that was pulled out or has failed may stay mounted, and what is in memory can still be read. False for null.
 bool wasPulledOut(const MountedFileSystem* disk);
 
 class MountTable {

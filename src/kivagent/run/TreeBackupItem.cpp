@@ -432,7 +432,7 @@ Result<std::shared_ptr<const Node>> TreeBackupItem::makeNode(BackupItemWorker& w
   // A disk that was pulled out may seem to have lost its files. It is only asked after changes, since that may wake it.
   // Of disks that are mounted in the folder, only FAT needs this: on others, each item fails, and stays as it was.
   if (disk_ && (!parent_ || disk_->type == "vfat") && wasPulledOut(disk_.get())) {
-    const Error error(kTreeErrorDomain, -1, "The disk was pulled out");
+    const Error error(kTreeErrorDomain, -1, "The disk was pulled out or has failed");
     worker.runState().errors.errorOccurred(error, folder_, relativePath(), fail(error));
     if (!parent_) return nullptr;
     if (auto last = parent_->lastNodeOnVolume(worker, name())) return last;

@@ -261,10 +261,10 @@ bool wasPulledOut(const MountedFileSystem* disk) {
     if (!device || ::fstat(device.get(), &status) != 0) return false;
     // A card may be back under its old name. btrfs doesn't tell its device.
     if (major(disk->device) != 0 && status.st_rdev != disk->device) return false;
-    alignas(4096) char start[4096];  // reading past the memory needs whole blocks
-    const ssize_t length = ::pread(device.get(), start, sizeof start, 0);
-    // A disk that is there may be unable to read these sectors.
-    return length == sizeof start || (length < 0 && errno == ENODATA);
+    alignas(4096) char block[4096];  // reading past the memory needs whole blocks
+    const auto canRead = [&](off_t place) { return ::pread(device.get(), block, sizeof block, place) == sizeof block; };
+    // A disk may work although its first sectors can't be read any more.
+    return canRead(0) || (errno == ENODATA && canRead(::lseek(device.get(), 0, SEEK_END) / 2 & ~4095));
   };
   return std::ranges::none_of(devicesOf(*disk), answers);
 }

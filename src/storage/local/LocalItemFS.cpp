@@ -86,7 +86,7 @@ Result<> LocalItemFS::checkMounted() const {
 Result<> LocalItemFS::checkDisk() const {
   TRY(checkMounted());
   if (!wasPulledOut(disk_.get())) return {};
-  return fail(kErrorDomain, code::kNotMounted, fmt::format("the disk at {} was pulled out", mountPoint_));
+  return fail(kErrorDomain, code::kNotMounted, fmt::format("the disk at {} was pulled out or has failed", mountPoint_));
 }
 
 Result<LocalItemFS::Place> LocalItemFS::placeOf(const std::string& item) const {
