@@ -16,7 +16,7 @@ endfunction()
 
 function(kiv_test target)
   target_link_libraries(${target} PRIVATE GTest::gmock GTest::gtest_main)
-  gtest_discover_tests(${target} DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 900 ${ARGN})
+  gtest_discover_tests(${target} NO_PRETTY_VALUES DISCOVERY_TIMEOUT 120 PROPERTIES TIMEOUT 900 ${ARGN})
 endfunction()
 
 function(kiv_room folder)
