@@ -222,6 +222,15 @@ class Volumes(MountingTest):
         self.back_up(plan)
         self.assertEqual(sorted(os.listdir(self.restored(plan))), ["lost+found", "new", "photo"])
 
+    def test_a_computer_without_a_partition_for_home_takes_over(self):
+        self.mount_disk("/home")
+        plan = self.add_plan(folder="/home")
+        self.back_up(plan)
+        self.agent.delete(f"/api/v1/backups/{plan['id']}")
+        self.unmount("/home")
+        self.mount("mount", "-t", "tmpfs", "none", "/home")  # no volume, and without the files of whoever tests
+        self.back_up(self.adopt(plan["planUUID"]))
+
     def test_files_of_a_disk_below_the_folder_stay_while_it_is_away(self):
         photos = self.source / "photos"
         self.write("photos/own")  # the disk hides this file

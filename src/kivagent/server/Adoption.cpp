@@ -226,8 +226,11 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
   plan.storageLocationDbId = storageLocationDbId;
   plan.isEncrypted = set.decryptor || !found.kiv5Password.empty();
   TRY(takeFolderUUIDs(plan));
-  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID)
+  for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
     if (isOfMac(folder)) adaptMacFolder(folder);
+    // It may have had a partition of its own, and none here. At other mount points, a disk may only be away.
+    if (folder.localMountPoint == "/home") folder.localMountPoint.reset();
+  }
   return found;
 }
 
