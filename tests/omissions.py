@@ -130,7 +130,8 @@ class Volumes(MountingTest):
         self.assertEqual(self.newest_record(plan)["node"]["containedFilesCount"], 1200)
 
     def test_a_volume_starts_its_backup_before_the_first_run(self):
-        drive = self.directory / "drive"
+        drive = self.directory / "media" / "drive"
+        drive.mkdir(parents=True)
 
         def wait_until_known(is_mounted):
             volumes = "/api/v1/computer/volumes"
@@ -144,6 +145,23 @@ class Volumes(MountingTest):
         wait_until_known(False)
         self.mount("bindfs", self.source, drive)
         self.wait_for_backup(plan)
+
+        # Another volume above that of the folder holds something else. But a card may have been formatted.
+        self.unmount(drive)
+        wait_until_known(False)
+        self.mount_disk(drive.parent)
+        time.sleep(1.5)  # for the agent to hear of it
+        self.unmount(drive.parent)
+        self.assertEqual(len(self.activities(plan)), 1)
+        self.mount_disk(drive)
+        wait_for(lambda: len(self.activities(plan)) == 2, "a backup of the new disk")
+
+    def test_a_new_backup_disk_starts_the_backup(self):
+        plan = self.add_plan(schedule={"type": "Manual", "startWhenVolumeIsConnected": True})
+        disk = self.directory / "new"
+        self.agent.post("/api/v1/storageLocations/updateCredentials", storageLocationId=self.location, path=str(disk))
+        self.mount_disk(disk)
+        wait_for(lambda: self.activities(plan), "a backup")
 
     def test_a_run_that_waits_for_its_disk_goes_on_after_the_end_of_the_agent(self):
         self.write("file")

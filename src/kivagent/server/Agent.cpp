@@ -341,10 +341,11 @@ bool Agent::startsWithVolume(const BackupPlan& plan, const Volume& volume) {
   if (!json::truth(plan.scheduleJSON, "startWhenVolumeIsConnected").value_or(false)) return false;
   if (std::ranges::any_of(plan.backupFolderPlansByUUID, [&](const auto& entry) {
         const BackupFolderPlan& folder = entry.second;
-        if (folder.diskIdentifier) return folder.diskIdentifier == volume.diskIdentifier;
-        if (folder.localMountPoint) return folder.localMountPoint == volume.mountPoint;
-        // Only a run finds out on which volume the folder is.
-        return isAtOrBelow(folder.localPath.value_or(""), volume.mountPoint);
+        if (folder.diskIdentifier == volume.diskIdentifier) return true;
+        // Only a run finds out on which volume the folder is, and since the last one, a card may have been formatted.
+        // But a volume above the known one doesn't hold it.
+        return !folder.useDiskIdentifier && isAtOrBelow(folder.localPath.value_or(""), volume.mountPoint) &&
+               isAtOrBelow(volume.mountPoint, folder.localMountPoint.value_or("/"));
       }))
     return true;
   const auto location = server_.locations.storageLocationWithDbId(plan.storageLocationDbId.value_or(0));

@@ -93,6 +93,9 @@ std::optional<std::string> folderOnVolume(const StorageLocation& location, const
   const std::string path = location.path.value_or("");
   for (const std::string& name : {volume.diskIdentifier, volume.mountPoint})
     if (path.starts_with(name + ":")) return path.substr(name.size() + 1);
+  // A new path names its volume only once the location was opened.
+  if (!path.contains(':') && isAtOrBelow(path, volume.mountPoint))
+    return stringByAppendingPathComponent("/", path.substr(volume.mountPoint.size()));
   return std::nullopt;
 }
 
