@@ -457,5 +457,14 @@ TEST_F(RunUpkeep, ReloadsTheIndexWhenAsked) {
   EXPECT_EQ(runs_.records(), records);
 }
 
+// Its address can still be reached, as while its programs start again.
+TEST_F(RunUpkeep, StaysDueWhileTheServerIsInTrouble) {
+  runs_.registry.add(
+      "busy", [](ItemFSRequest&) -> Result<OpenedItemFS> { return fail("GoogleDriveErrorDomain", 503, "busy"); });
+  runs_.storageLocation.providerType = "busy";
+  EXPECT_EQ(runs_.run().errorCount, 1u);
+  EXPECT_EQ(lasts().lastSessionEndDate, std::nullopt);
+}
+
 }  // namespace
 }  // namespace kiv

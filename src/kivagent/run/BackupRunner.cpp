@@ -23,6 +23,7 @@
 #include "platform/FullDiskAccess.h"
 #include "platform/MountTable.h"
 #include "platform/NoIdleSleep.h"
+#include "storage/PassingTrouble.h"
 #include "storage/local/FolderLocations.h"
 
 namespace kiv {
@@ -137,6 +138,7 @@ void BackupRunner::report(const std::stop_token& end) {
     else if (!wasKeptAwake)
       noIdleSleep.activate();
     wasKeptAwake = keepsAwake;
+    if (run_.progress.phase == RunPhase::rebuildingIndex) isHeardOf_ = true;  // this may take hours
     if (isHeardOf_) {
       run_.errors.recorder().storeRecorded();
       if (const Activity now = activity(); !now.finishedDate) run_.environment.host.activityChanged(now);
@@ -271,7 +273,7 @@ void BackupRunner::doRunPlan() {
     return run_.control.giveUp(allowed.error().description());
   }
   if (!storageLocationIsReachable()) return;
-  isHeardOf_ = true;
+  if (!run_.request.isReported) isHeardOf_ = true;  // else, the trouble of today's last try may go on
   chooseValidation(run_, run_.startDate);
   if (isSilent) checkFullDiskAccess();
   auto prepared = std::make_unique<PreparedRun>();
@@ -279,10 +281,12 @@ void BackupRunner::doRunPlan() {
   prepared_ = std::move(prepared);
   if (!ready) {
     run_.errors.errorOccurred(ready.error());
-    // The disk may have been pulled out just now. Then the backup is still due.
-    if (isReadErrorOfDisk(ready.error())) run_.control.giveUp(ready.error().description());
+    // The disk may have been pulled out just now, or the server be in trouble. Then the backup is still due.
+    if (isReadErrorOfDisk(ready.error()) || isPassingTrouble(ready.error()))
+      run_.control.giveUp(ready.error().description());
     return;
   }
+  isHeardOf_ = true;
   {
     const std::lock_guard lock(mutex_);
     storageLocation_ = prepared_->storageLocation;

@@ -32,14 +32,16 @@ std::string objectOf(const CloudRequest& request) {
   return url.path == "/" ? url.authority() : percentDecoded(url.path);
 }
 
-// A network that wants a login first may answer plain HTTP with a web page of its own. Objects always have an ETag.
+// A network that wants a login first may answer plain HTTP with a web page of its own, or lead there, which no service
+// does with 302. Objects always have an ETag.
 bool isLoginPage(const CloudRequest& request, const CloudReply& reply) {
-  return reply.header("Content-Type").starts_with("text/html") && reply.header("ETag").empty() &&
+  if (reply.status == 302) return true;
+  return reply.isSuccess() && reply.header("Content-Type").starts_with("text/html") && reply.header("ETag").empty() &&
          (request.method == "HEAD" || reply.length > 0);
 }
 
 std::optional<Error> errorOf(const CloudRequest& request, const CloudReply& reply) {
-  if (reply.isSuccess() && isLoginPage(request, reply))
+  if (isLoginPage(request, reply))
     return Error(kURLErrorDomain, url::kCannotConnect,
                  "A web page came in place of the service's answer. Does the network want a login?");
   if (reply.isSuccess()) return {};

@@ -133,7 +133,7 @@ TEST_F(S3ServiceTest, TakesNoWebPageForAnAnswer) {
   for (const auto& succeeds : requests) {
     replies_ = {page};
     EXPECT_FALSE(succeeds());
-    replies_ = {page, {}};
+    replies_ = {page, {.status = 302}, {}};
     EXPECT_TRUE(succeeds()) << "after the login";
   }
 }
