@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "backupset/format/BackupSetPaths.h"
 #include "backupset/read/Kiv5PackRecord.h"
 #include "core/base/KivAgentConstants.h"
 #include "core/io/FDOutputStream.h"
@@ -68,6 +69,8 @@ BlobLocReader::BlobLocReader(const StorageLocationFS& slfs, std::string backupSe
 
 Result<ByteView> BlobLocReader::readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                                          OpDelegate* opDelegate) {
+  if (slfs_.cachesPacksLocally())
+    (void)CachedFile(slfs_, backupSetUUID_, BackupSetPaths(backupSetUUID_).blobPacks()).hasRoom();
   return read(blobLoc, buffers, dtd, opDelegate, [](ByteView plaintext) -> Result<ByteView> { return plaintext; });
 }
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
@@ -152,8 +153,19 @@ Result<> CachedFile::writeData(ByteView data, std::optional<Date> lockUntil, OpD
   return {};
 }
 
+bool CachedFile::hasRoom() const {
+  constexpr std::string_view kPacks = "/blobpacks";
+  const size_t packs = copyPath_.find(kPacks);
+  if (packs == copyPath_.npos) return true;
+  std::error_code error;
+  const auto disk = std::filesystem::space(backupsCacheDir(), error);
+  if (error || disk.available >= std::min<std::uintmax_t>(disk.capacity / 10, 300'000'000)) return true;
+  (void)removeCacheDirAtPath(copyPath_.substr(0, packs + kPacks.size()));
+  return false;
+}
+
 void CachedFile::keepCopy(ByteView data) {
-  if (copyPath_.empty()) return;
+  if (copyPath_.empty() || !hasRoom()) return;
   auto kept = ensureParentPathExists(copyPath_);
   if (kept) kept = writeCopyAtomically(copyPath_, data, 0600);
   if (kept) return;

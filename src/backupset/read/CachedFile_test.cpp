@@ -9,6 +9,7 @@
 
 #include "backupset/read/TestLocation.h"
 #include "core/io/Files.h"
+#include "platform/TestMounts.h"
 
 namespace kiv {
 namespace {
@@ -69,6 +70,23 @@ TEST_F(CachedFileTest, ReplacesDamagedCopies) {
   file().keepCopy(bytesOf("bad"));
   EXPECT_EQ(read().error().domain(), "Test");
   EXPECT_EQ(downloads(), 4) << "once more, not for ever";
+}
+
+TEST_F(CachedFileTest, LeavesRoomForRestoredFiles) {
+  if (!keepMountsToOurselves()) GTEST_SKIP() << "no right to mount";
+  const auto isKept = [&](const std::string& path) {
+    CachedFile(slfs_, uuid_, at(path)).keepCopy(bytesOf("good"));
+    return std::filesystem::exists(cacheDir_ + "/files" + at(path));
+  };
+  const std::string caches = std::filesystem::path(cacheDir_).parent_path().parent_path();
+  std::filesystem::create_directories(caches);
+  ASSERT_EQ(::mount("none", caches.c_str(), "tmpfs", 0, "size=1m"), 0);
+  EXPECT_TRUE(isKept("blobpacks/00/1.pack"));
+  ASSERT_TRUE(writeAtomically(caches + "/restored", Bytes(1'000'000), 0600));
+  EXPECT_FALSE(isKept("blobpacks/00/2.pack"));
+  EXPECT_FALSE(std::filesystem::exists(cacheDir_ + "/files" + at("blobpacks")));
+  EXPECT_TRUE(isKept("treepacks/00/1.pack"));
+  ::umount2(caches.c_str(), MNT_DETACH);
 }
 
 TEST_F(CachedFileTest, DoesWithoutACopyOnAFullDisk) {
