@@ -98,6 +98,7 @@ TEST_F(NetworkVolumesTest, HoldStorageLocations) {
   const auto volume = volumes_.acquire("//nas/photos").value();
   EXPECT_TRUE(std::filesystem::exists(volume->mountPoint() + "/Backups/plan/a"));
   EXPECT_TRUE(std::filesystem::exists(volume->mountPoint() + "/Backups/temp"));
+  EXPECT_TRUE(open("//nas/photos:")->createFile(bytesOf("x"), "/a", {}, {}, nullptr, nullptr));
 }
 
 }  // namespace

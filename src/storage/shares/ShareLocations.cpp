@@ -13,7 +13,7 @@ static Result<OpenedItemFS> openShare(const ItemFSRequest& request, NetworkVolum
   if (std::ranges::count(path, ':') != 1)
     return fail(StorageLocationFS::errorDomain, -1, "unexpected network-volume storage location path: " + path);
   const size_t colon = path.find(':');
-  const std::string folder = path.substr(colon + 1);
+  const std::string folder = stringByAppendingPathComponent("/", path.substr(colon + 1));
   auto volume = TRY(volumes.acquire(path.substr(0, colon)));
   std::string pathPrefix = stringByAppendingPathComponent(volume->uncPath(), folder);
   return OpenedItemFS{
