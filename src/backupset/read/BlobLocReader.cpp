@@ -65,12 +65,15 @@ Result<uint64_t> dataOffset(const BlobLoc& blobLoc,
 }  // namespace
 
 BlobLocReader::BlobLocReader(const StorageLocationFS& slfs, std::string backupSetUUID, const Decryptor* decryptor)
-    : slfs_(slfs), backupSetUUID_(std::move(backupSetUUID)), blobReader_(decryptor) {}
+    : slfs_(slfs),
+      backupSetUUID_(std::move(backupSetUUID)),
+      blobPacks_(slfs, backupSetUUID_, BackupSetPaths(backupSetUUID_).blobPacks()),
+      blobReader_(decryptor) {}
 
 Result<ByteView> BlobLocReader::readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                                          OpDelegate* opDelegate) {
-  if (slfs_.cachesPacksLocally())
-    (void)CachedFile(slfs_, backupSetUUID_, BackupSetPaths(backupSetUUID_).blobPacks()).hasRoom();
+  // Restored files need room also while nothing is copied.
+  if (slfs_.cachesPacksLocally()) (void)blobPacks_.hasRoom();
   return read(blobLoc, buffers, dtd, opDelegate, [](ByteView plaintext) -> Result<ByteView> { return plaintext; });
 }
 

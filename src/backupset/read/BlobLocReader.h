@@ -45,6 +45,7 @@ class BlobLocReader final {
 
   const StorageLocationFS& slfs_;
   const std::string backupSetUUID_;
+  const CachedFile blobPacks_;  // the directory of their copies
   const BlobReader blobReader_;
   std::atomic<DBLStats*> loaderStats_ = nullptr;
 

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
@@ -15,12 +14,14 @@
 #include "core/crypto/Random.h"
 #include "core/io/Files.h"
 #include "core/io/SystemCall.h"
+#include "platform/FileStatus.h"
 
 namespace kiv {
 
 namespace {
 
 constexpr std::string_view kErrorDomain = "CachedFileErrorDomain";
+constexpr uint64_t kLeastRoom = 300'000'000;
 
 std::string backupsCacheDir() {
   return KivAgentConstants::shared().applicationSupportDir + "/cache.noindex/backups";
@@ -157,9 +158,7 @@ bool CachedFile::hasRoom() const {
   constexpr std::string_view kPacks = "/blobpacks";
   const size_t packs = copyPath_.find(kPacks);
   if (packs == copyPath_.npos) return true;
-  std::error_code error;
-  const auto disk = std::filesystem::space(backupsCacheDir(), error);
-  if (error || disk.available >= std::min<std::uintmax_t>(disk.capacity / 10, 300'000'000)) return true;
+  if (freeBytesAtPath(backupsCacheDir()).value_or(kLeastRoom) >= kLeastRoom) return true;
   (void)removeCacheDirAtPath(copyPath_.substr(0, packs + kPacks.size()));
   return false;
 }

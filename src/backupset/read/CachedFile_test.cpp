@@ -80,9 +80,9 @@ TEST_F(CachedFileTest, LeavesRoomForRestoredFiles) {
   };
   const std::string caches = std::filesystem::path(cacheDir_).parent_path().parent_path();
   std::filesystem::create_directories(caches);
-  ASSERT_EQ(::mount("none", caches.c_str(), "tmpfs", 0, "size=1m"), 0);
+  ASSERT_EQ(::mount("none", caches.c_str(), "tmpfs", 0, "size=301m"), 0);
   EXPECT_TRUE(isKept("blobpacks/00/1.pack"));
-  ASSERT_TRUE(writeAtomically(caches + "/restored", Bytes(1'000'000), 0600));
+  ASSERT_TRUE(writeAtomically(caches + "/restored", Bytes(20'000'000), 0600));
   EXPECT_FALSE(isKept("blobpacks/00/2.pack"));
   EXPECT_FALSE(std::filesystem::exists(cacheDir_ + "/files" + at("blobpacks")));
   EXPECT_TRUE(isKept("treepacks/00/1.pack"));
