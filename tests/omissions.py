@@ -241,13 +241,16 @@ class Volumes(MountingTest):
         self.assertEqual(sorted(os.listdir(self.restored(plan))), ["lost+found", "new", "photo"])
 
     def test_a_computer_without_a_partition_for_home_takes_over(self):
+        self.mount("mount", "-t", "tmpfs", "none", "/home")  # no volume, and without the files of whoever tests
         self.mount_disk("/home")
         plan = self.add_plan(folder="/home")
         self.back_up(plan)
-        self.agent.delete(f"/api/v1/backups/{plan['id']}")
-        self.unmount("/home")
-        self.mount("mount", "-t", "tmpfs", "none", "/home")  # no volume, and without the files of whoever tests
-        self.back_up(self.adopt(plan["planUUID"]))
+        for is_there in True, False:
+            self.agent.delete(f"/api/v1/backups/{plan['id']}")
+            plan = self.adopt(plan["planUUID"])
+            if is_there:
+                self.unmount("/home")
+            self.assertEqual(bool(self.run_plan(plan)), is_there, "a partition that was there is only away")
 
     def test_files_of_a_disk_below_the_folder_stay_while_it_is_away(self):
         photos = self.source / "photos"

@@ -229,7 +229,8 @@ Result<FoundPlan> findPlan(KivServer& server, int64_t storageLocationDbId, const
   for (auto& [uuid, folder] : plan.backupFolderPlansByUUID) {
     if (isOfMac(folder)) adaptMacFolder(folder);
     // It may have had a partition of its own, and none here. At other mount points, a disk may only be away.
-    if (folder.localMountPoint == "/home") folder.localMountPoint.reset();
+    if (folder.localMountPoint == "/home" && !server.volumes.volumeForMountPoint("/home"))
+      folder.localMountPoint.reset();
   }
   return found;
 }
