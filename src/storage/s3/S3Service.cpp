@@ -32,10 +32,10 @@ std::string objectOf(const CloudRequest& request) {
   return url.path == "/" ? url.authority() : percentDecoded(url.path);
 }
 
-// A network that wants a login first may answer plain HTTP with a web page of its own, or lead there, which no service
-// does with 302. Objects always have an ETag.
+// A network that wants a login first may answer plain HTTP with a web page of its own, or lead there. Objects always
+// have an ETag.
 bool isLoginPage(const CloudRequest& request, const CloudReply& reply) {
-  if (reply.status == 302) return true;
+  if (reply.status == 302) return request.url.starts_with("http:");
   return reply.isSuccess() && reply.header("Content-Type").starts_with("text/html") && reply.header("ETag").empty() &&
          (request.method == "HEAD" || reply.length > 0);
 }
