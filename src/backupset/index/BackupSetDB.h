@@ -226,7 +226,7 @@ class BackupSetDB final {
 
   // To be called before the record's file is removed: a record whose file disappears without this call is only missing,
   // and keeps its data. False for a record that is missing already, which may come back and then needs its data.
-  Result<bool> backupRecordWillBeDeleted(const std::string& relativePath);
+  Result<bool> markBackupRecordForDeletion(const std::string& relativePath);
   Result<> backupRecordStays(const std::string& relativePath);  // when its deletion is given up
   // Deletes the record and its references, but nothing that it refers to. -2 when there is no such record.
   Result<> deleteBackupRecordWithRelativePath(const std::string& relativePath);

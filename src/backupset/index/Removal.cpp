@@ -46,7 +46,7 @@ Result<> BackupSetDB::deleteBackupRecordWithRelativePath(const std::string& rela
       Durability::full);
 }
 
-Result<bool> BackupSetDB::backupRecordWillBeDeleted(const std::string& relativePath) {
+Result<bool> BackupSetDB::markBackupRecordForDeletion(const std::string& relativePath) {
   return inTransaction(
       [&](Connection& db) -> Result<bool> {
         auto missing =

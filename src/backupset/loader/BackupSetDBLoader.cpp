@@ -303,7 +303,7 @@ Result<bool> BackupSetDBLoader::setMissingBackupRecords(OpDelegate* opDelegate) 
     else if (mayBeUnlisted(BackupRecordReader::creationDate(relativePath).value_or(Date())))
       difference.missing.erase(relativePath);
     else
-      TRY(backupSetDB_.backupRecordWillBeDeleted(relativePath));  // its file was never stored
+      TRY(backupSetDB_.markBackupRecordForDeletion(relativePath));  // its file was never stored
   }
   const bool anyIsBack = TRY(backupSetDB_.setMissingBackupRecords(difference.missing));
   return difference.indexLacksSome || anyIsBack;

@@ -520,10 +520,10 @@ TEST_F(BackupSetDBLoaderTest, ForgetsRecordsThatItsAgentDeletedOrThatStayAway) {
     return std::ranges::count(index_->relativePathsOfBackupRecords().value(), path) > 0;
   };
   // The agent ended before the removal of the file, and then after it.
-  ASSERT_EQ(index_->backupRecordWillBeDeleted(deleted), true);
+  ASSERT_EQ(index_->markBackupRecordForDeletion(deleted), true);
   EXPECT_TRUE(knows(deleted));
   EXPECT_EQ(index_->reverseChronoBackupRecordRelativePathsForBackupFolderUUID("A", WhichRecords::readable)->size(), 4U);
-  ASSERT_EQ(index_->backupRecordWillBeDeleted(deleted), true);
+  ASSERT_EQ(index_->markBackupRecordForDeletion(deleted), true);
   fs_->files.erase(deleted);
   EXPECT_FALSE(knows(deleted));
 

@@ -146,7 +146,7 @@ Result<BackupRecord> BackupRecordReader::backupRecordWithRelativePath(const std:
   return *std::move(record);
 }
 
-bool BackupRecordReader::isDamaged(const std::string& relativePath, OpDelegate* opDelegate) const {
+bool BackupRecordReader::locationAnswersFor(const std::string& relativePath, OpDelegate* opDelegate) const {
   const auto file = slfs_.contentsOfFileAtRelativePath(relativePath, nullptr, opDelegate);
   return file || file.error().isNotFound();
 }
@@ -171,7 +171,7 @@ Result<BackupRecordReader::Page> BackupRecordReader::reverseChronoBackupRecordsF
       page.backupRecords.push_back(*std::move(record));
       return true;
     }
-    if (record.error().isNotFound() || !isDamaged(relativePath, opDelegate)) return fail(record.error());
+    if (record.error().isNotFound() || !locationAnswersFor(relativePath, opDelegate)) return fail(record.error());
     LOG_ERROR("leaving out a damaged backup record: {}", record.error());
     if (!damage) damage = record.error();
     return true;

@@ -25,9 +25,9 @@ class BackupRecordReader final {
 
   Result<BackupRecord> backupRecordWithRelativePath(const std::string& relativePath, OpDelegate* opDelegate,
                                                     BackupRecord::Errors errors = BackupRecord::Errors::counted) const;
-  // After a failed read: whether the record itself is at fault. It is if the storage location has the file, or says
-  // that it is missing.
-  bool isDamaged(const std::string& relativePath, OpDelegate* opDelegate) const;
+  // After a failed read: whether the storage location now has the file, or says that it is missing. Then the record
+  // itself is at fault.
+  bool locationAnswersFor(const std::string& relativePath, OpDelegate* opDelegate) const;
 
   struct Page {
     std::vector<BackupRecord> backupRecords;  // newest first

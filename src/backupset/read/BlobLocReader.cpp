@@ -73,7 +73,7 @@ BlobLocReader::BlobLocReader(const StorageLocationFS& slfs, std::string backupSe
 Result<ByteView> BlobLocReader::readBlob(const BlobLoc& blobLoc, BufferSet& buffers, DataTransferDelegate* dtd,
                                          OpDelegate* opDelegate) {
   // Restored files need room also while nothing is copied.
-  if (slfs_.cachesPacksLocally()) (void)blobPacks_.hasRoom();
+  if (slfs_.cachesPacksLocally()) blobPacks_.removePacksIfFull();
   return read(blobLoc, buffers, dtd, opDelegate, [](ByteView plaintext) -> Result<ByteView> { return plaintext; });
 }
 

@@ -154,17 +154,17 @@ Result<> CachedFile::writeData(ByteView data, std::optional<Date> lockUntil, OpD
   return {};
 }
 
-bool CachedFile::hasRoom() const {
+bool CachedFile::removePacksIfFull() const {
   constexpr std::string_view kPacks = "/blobpacks";
   const size_t packs = copyPath_.find(kPacks);
-  if (packs == copyPath_.npos) return true;
-  if (freeBytesAtPath(backupsCacheDir()).value_or(kLeastRoom) >= kLeastRoom) return true;
+  if (packs == copyPath_.npos) return false;
+  if (freeBytesAtPath(backupsCacheDir()).value_or(kLeastRoom) >= kLeastRoom) return false;
   (void)removeCacheDirAtPath(copyPath_.substr(0, packs + kPacks.size()));
-  return false;
+  return true;
 }
 
 void CachedFile::keepCopy(ByteView data) {
-  if (copyPath_.empty() || !hasRoom()) return;
+  if (copyPath_.empty() || removePacksIfFull()) return;
   auto kept = ensureParentPathExists(copyPath_);
   if (kept) kept = writeCopyAtomically(copyPath_, data, 0600);
   if (kept) return;

@@ -65,8 +65,8 @@ class CachedFile final {
   // Keeps a copy of a file that the caller has stored itself. If that fails, an older copy is removed, too.
   void keepCopy(ByteView data);
   // Copies of file data must not take the room that a restore needs for the files themselves. So on a nearly full disk,
-  // this removes those of all packs in the set, and returns false.
-  bool hasRoom() const;
+  // this removes those of all packs in the set, and returns true.
+  bool removePacksIfFull() const;
   void removeCachedFile();
 
   static std::string backupsCacheDirForStorageLocationDbId(int64_t storageLocationDbId);

@@ -85,7 +85,7 @@ Result<bool> BackupSetCleaner::deleteBackupRecordWithRelativePath(const std::str
     LOG_ERROR("the index of backup set {} names a record of another one: {}", planUUID_, relativePath);
     return false;
   }
-  if (!TRY(index_.backupRecordWillBeDeleted(relativePath))) return false;
+  if (!TRY(index_.markBackupRecordForDeletion(relativePath))) return false;
   const auto refusal = TRY(removeFile(kBackupRecord, relativePath, {}, opDelegate));
   if (refusal) {  // the record is still listed, so its data must stay as well
     TRY(index_.backupRecordStays(relativePath));

@@ -40,7 +40,7 @@ Result<Json> SyncCycle::exchange(const RSAKey& keyPair, OpDelegate& opDelegate) 
     return service.sync(params);
   }
   // Records lose their mark when they are read: a change during the request sets it again.
-  RecordsToSync records = TRY(recordsToSync(server_.database));
+  RecordsToSync records = TRY(takeRecordsToSync(server_.database));
   setSyncNeeded(records, std::move(unsent_));
   const auto send = [&]() -> Result<Json> {
     Json params = TRY(paramsWithFacts(keyPair, records.backupPlans));

@@ -59,7 +59,7 @@ void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<con
   if (node && !same) run.errors.errorOccurred(same.error(), folder, "/", fail(same.error()));
   // After a stop, all that was not read any more is missing in the node.
   const bool isRead = node && same && !run.control.stopRequested();
-  if (isRead && readsAgain(folder, node)) return;
+  if (isRead && readAgainIfNeeded(folder, node)) return;
   folder.mountPointInUse = nullptr;
   if (isRead) finishFolder(run, prepared, folder, std::move(node));
   roots_.erase(&folder);
@@ -68,7 +68,7 @@ void BackupPass::folderDidFinish(BackupRunnerFolder& folder, std::shared_ptr<con
 
 // A directory that is moved while its folder is read may be missed: from a place that was not read yet to one that was.
 // So the folder is read once more, but only where such directories are now.
-bool BackupPass::readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node) {
+bool BackupPass::readAgainIfNeeded(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node) {
   if (!roots_.at(&folder)) return false;  // a file
   const ChangedDirSet moved = run.environment.fileChanges.takeMovedDirs(run.planDbId());
   for (const auto& [each, root] : roots_) each->movedDirs.unionChangedDirSet(moved);

@@ -30,7 +30,7 @@ class BackupPass final {
   FreeSpace freeSpace;
 
  private:
-  bool readsAgain(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node);
+  bool readAgainIfNeeded(BackupRunnerFolder& folder, const std::shared_ptr<const Node>& node);
 
   std::mutex mutex_;  // held while a folder gets its record
   Roots roots_;

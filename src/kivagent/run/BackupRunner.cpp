@@ -272,7 +272,7 @@ void BackupRunner::doRunPlan() {
     run_.log.writeLine(allowed.error().description());
     return run_.control.giveUp(allowed.error().description());
   }
-  if (!storageLocationIsReachable()) return;
+  if (!reachStorageLocation()) return;
   if (!run_.request.isReported) isHeardOf_ = true;  // else, the trouble of today's last try may go on
   chooseValidation(run_, run_.startDate);
   if (isSilent) checkFullDiskAccess();
@@ -298,7 +298,7 @@ void BackupRunner::doRunPlan() {
     thinAndCleanUp(run_, *prepared_);
 }
 
-bool BackupRunner::storageLocationIsReachable() {
+bool BackupRunner::reachStorageLocation() {
   run_.progress.phase = RunPhase::checkingReachability;
   for (int tries = 1;; ++tries) {
     if (run_.control.stopRequested()) return false;

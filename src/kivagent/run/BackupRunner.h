@@ -44,7 +44,7 @@ class BackupRunner final {
   void doRunPlan();
   std::unique_ptr<BackupSetLocks::Lease> waitForStart();
   void checkFullDiskAccess();
-  bool storageLocationIsReachable();
+  bool reachStorageLocation();
   Result<> checkSnapshots();                                 // from time to time, however often it is called
   bool runScriptOf(const std::optional<std::string>& path);  // also true when there is none
   void saveVersion();

@@ -85,7 +85,7 @@ Result<> deleteInProgressBackupRecords(Run& run, PreparedRun& prepared, const Ba
     auto record = reader.backupRecordWithRelativePath(path, &run.control);
     // A record that can't be read now may be of an earlier version, so it stays until a run can read it. A damaged one
     // is deleted, or it would be in the way of every run.
-    if (!record && !reader.isDamaged(path, &run.control)) continue;
+    if (!record && !reader.locationAnswersFor(path, &run.control)) continue;
     if (!record) record = reader.backupRecordWithRelativePath(path, &run.control);  // the error may have passed
     if (record && isOfEarlierVersion(*record)) continue;
     if (record && isLocked(*record))

@@ -13,7 +13,7 @@ namespace {
 constexpr std::chrono::days kPatience{7};
 
 // Reports that a deleted file can't be kept. Returns true when it is given up for good. Any thread.
-bool failedToKeep(Run& run, BackupRunnerFolder& folder, const std::string& relativePath, const Error& cause) {
+bool reportNotKept(Run& run, BackupRunnerFolder& folder, const std::string& relativePath, const Error& cause) {
   if (run.control.stopRequested()) return false;  // there will be no record
   const auto since = folder.notKeptSince.find(folder.realLocalPath(relativePath));
   const bool isGivenUp = since != folder.notKeptSince.end() && run.startDate - since->second > kPatience;
@@ -105,7 +105,7 @@ class DeletedItem final {
     if (const auto node = store(*closed.newest, std::move(closed.kept)))
       keep(closed.name, *node);
     else
-      failedToKeep(worker_.runState(), folder_, path_ + closed.name, node.error());
+      reportNotKept(worker_.runState(), folder_, path_ + closed.name, node.error());
   }
 
   Result<std::shared_ptr<const Node>> store(Node directory, std::vector<Tree::Child> children) {
@@ -119,7 +119,7 @@ class DeletedItem final {
   void keep(const std::string& name, const std::shared_ptr<const Node>& node) {
     auto kept = keepIfStored(name, node);
     if (!kept && enterBlobs(worker_, *node)) kept = keepIfStored(name, node);
-    if (kept || !failedToKeep(worker_.runState(), folder_, path_ + name, kept.error())) return;
+    if (kept || !reportNotKept(worker_.runState(), folder_, path_ + name, kept.error())) return;
     Node bare = *node;  // perhaps only its attributes are missing
     bare.aclBlobLoc = {};
     bare.xattrsBlobLocs.clear();
@@ -164,12 +164,12 @@ Result<> findKeptFiles(Run& run, const PreparedRun& prepared, BackupRunnerFolder
     const auto record = reader.backupRecordWithRelativePath(path, &run.control, BackupRecord::Errors::listed);
     if (!record) {
       TRY(run.control.opShouldContinue());
-      if (!record.error().isNotFound()) failedToKeep(run, folder, "/", record.error());
+      if (!record.error().isNotFound()) reportNotKept(run, folder, "/", record.error());
       continue;
     }
     if (!record->node) {  // of version 5; if it was converted, the new record comes first
       if (folder.keptRoots.empty() || !folder.notKeptSince.empty())
-        failedToKeep(run, folder, "/", Error(RunControl::errorDomain, -1, path + " could not be converted"));
+        reportNotKept(run, folder, "/", Error(RunControl::errorDomain, -1, path + " could not be converted"));
       break;
     }
     addOlderVersion(folder.keptRoots, record->node);
@@ -195,7 +195,7 @@ std::vector<std::shared_ptr<const Tree>> keptTrees(BackupItemWorker& worker, Bac
     if (tree) trees.push_back(*std::move(tree));
   }
   for (const auto& [identifier, error] : outcomes)
-    if (error) failedToKeep(worker.runState(), folder, path, *error);
+    if (error) reportNotKept(worker.runState(), folder, path, *error);
   return trees;
 }
 

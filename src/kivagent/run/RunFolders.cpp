@@ -149,7 +149,7 @@ Result<LatestRecords> readLatestRecords(Run& run, const PreparedRun& prepared, c
   for (const std::string& path : TRY(prepared.index->reverseChronoBackupRecordRelativePathsForBackupFolderUUID(
            folderUUID, WhichRecords::readable))) {
     auto read = reader.backupRecordWithRelativePath(path, &run.control);
-    if (!read && !reader.isDamaged(path, &run.control)) return fail(read.error());
+    if (!read && !reader.locationAnswersFor(path, &run.control)) return fail(read.error());
     if (!read) {
       run.log.writeLine(fmt::format("Unable to read backup record {}: {}", path, read.error().description()));
       continue;

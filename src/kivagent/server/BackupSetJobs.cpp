@@ -84,7 +84,7 @@ Result<> deleteBackupRecord(KivServer& server, int64_t storageLocationDbId, cons
   if (TRY(activePlanDbId(server, storageLocationDbId, backupSetUUID))) {
     index = TRY(BackupSetDB::open(CachedFile::cacheDirForStorageLocationDbId(storageLocationDbId, backupSetUUID),
                                   location.providerType));
-    TRY(index->backupRecordWillBeDeleted(path));
+    TRY(index->markBackupRecordForDeletion(path));
   }
 
   TRY(slfs.removeFileAtRelativePath(path, {}, &server.opDelegate()));

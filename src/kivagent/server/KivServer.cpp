@@ -202,16 +202,16 @@ void KivServer::restartInterruptedBackups() {
     if (!wasInterruptedByAgent(activity) || activity.subType != "backup") continue;
     for (const BackupPlan& plan : *active) {
       if (plan.planDbId != activity.backupPlanDbId) continue;
-      if (!activity.abortReason && endsTheAgent(*plan.planDbId)) continue;
+      if (!activity.abortReason && countKilledRun(*plan.planDbId)) continue;
       LOG_INFO("restarting backup plan {}", plan.planUUID);
       (void)agent.runBackupPlan(plan);
     }
   }
 }
 
-// Called when a crash or kill has broken off a backup. After several in a row, the backup itself may end the agent, and
-// would do so for ever: it waits for its schedule then.
-bool KivServer::endsTheAgent(int64_t planDbId) {
+// Called once for each crash or kill that has broken off a backup. True after several in a row: the backup itself may
+// end the agent then, and would do so for ever, so it waits for its schedule.
+bool KivServer::countKilledRun(int64_t planDbId) {
   constexpr uint64_t kMostKills = 3;
   bool isSuspect = false;
   const auto saved = lasts.change(planDbId, [&](PlanLasts& lasts) {

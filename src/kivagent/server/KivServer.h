@@ -80,7 +80,7 @@ class KivServer final : public CacheHost, private BackupPlanListener {
   void recordError(std::string_view what, const Error& error);
   Result<> endInterruptedJobs();
   void restartInterruptedBackups();
-  bool endsTheAgent(int64_t planDbId);
+  bool countKilledRun(int64_t planDbId);
 
   bool restoresUnfinished() override { return agent.restores.containsUnfinishedJobs(); }
   bool backupRunning(int64_t storageLocationDbId, const std::string& backupSetUUID) override {

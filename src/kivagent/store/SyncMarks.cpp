@@ -10,7 +10,7 @@ static Result<> executeAll(Connection& db, std::initializer_list<std::string_vie
   return {};
 }
 
-Result<RecordsToSync> recordsToSync(ServerDatabase& database) {
+Result<RecordsToSync> takeRecordsToSync(ServerDatabase& database) {
   return database.inTransaction([&](Connection& db) -> Result<RecordsToSync> {
     RecordsToSync records;
     records.storageLocations = TRY(StorageLocationTable::lastChangedFirst(db));

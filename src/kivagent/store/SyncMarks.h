@@ -17,7 +17,7 @@ struct RecordsToSync {
 };
 
 // Reads the records and takes all marks away in one transaction, so that no later change goes unnoticed.
-Result<RecordsToSync> recordsToSync(ServerDatabase& database);
+Result<RecordsToSync> takeRecordsToSync(ServerDatabase& database);
 // Marks again what was read earlier and did not reach the service.
 void setSyncNeeded(RecordsToSync& records, RecordsToSync unsent);
 

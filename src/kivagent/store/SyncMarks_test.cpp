@@ -18,14 +18,14 @@ TEST_F(SyncMarksTest, TellWhatTheServiceMustHear) {
     return std::tuple(records.storageLocations.at(0).syncNeeded, records.backupPlans.at(0).syncNeeded,
                       records.activities.size());
   };
-  const auto first = recordsToSync(database_).value();
+  const auto first = takeRecordsToSync(database_).value();
   EXPECT_EQ(marks(first), std::tuple(true, true, 1));
-  auto records = recordsToSync(database_).value();
+  auto records = takeRecordsToSync(database_).value();
   EXPECT_EQ(marks(records), std::tuple(false, false, 0));
 
   // The first request failed, and the activity has changed since.
   ASSERT_TRUE(activities_.updateActivity({.uuid = "A", .type = "backup", .message = "Backing up"}));
-  records = recordsToSync(database_).value();
+  records = takeRecordsToSync(database_).value();
   setSyncNeeded(records, first);
   EXPECT_EQ(marks(records), std::tuple(true, true, 1));
   EXPECT_EQ(records.activities.at(0).message, "Backing up");
@@ -34,14 +34,14 @@ TEST_F(SyncMarksTest, TellWhatTheServiceMustHear) {
   location.name = plan.name = "New name";
   ASSERT_TRUE(locations_.saveStorageLocation(location, ChangedBy::service));
   ASSERT_TRUE(plans_.saveBackupPlan(plan, ChangedBy::service));
-  EXPECT_EQ(marks(recordsToSync(database_).value()), std::tuple(false, false, 0));
+  EXPECT_EQ(marks(takeRecordsToSync(database_).value()), std::tuple(false, false, 0));
   ASSERT_TRUE(plans_.setLastBackedUp(*plan.planDbId, now()));
-  EXPECT_EQ(marks(recordsToSync(database_).value()), std::tuple(false, true, 0));
+  EXPECT_EQ(marks(takeRecordsToSync(database_).value()), std::tuple(false, true, 0));
 
   ASSERT_TRUE(activities_.updateActivity({.uuid = "A", .type = "backup"}));
   ASSERT_TRUE(clearSyncNeededOnActivities(database_));
   ASSERT_TRUE(setSyncNeededOnAllBackupPlansAndStorageLocations(database_));
-  EXPECT_EQ(marks(recordsToSync(database_).value()), std::tuple(true, true, 0));
+  EXPECT_EQ(marks(takeRecordsToSync(database_).value()), std::tuple(true, true, 0));
 }
 
 }  // namespace

@@ -94,7 +94,7 @@ Result<std::vector<const BackupRecordThinner::Record*>> BackupRecordThinner::rev
     auto known = records_.find(path);
     if (known == records_.end()) {
       const auto read = readRecord(environment_.reader, path, opDelegate);
-      if (!read && environment_.reader.isDamaged(path, opDelegate)) {
+      if (!read && environment_.reader.locationAnswersFor(path, opDelegate)) {
         // The damaged record stays, in case that it can be mended, and the others are thinned without it.
         environment_.writeLine(
             fmt::format("Retention: Unable to read backup record {}: {}", path, read.error().description()));

@@ -297,7 +297,7 @@ Result<size_t> GoogleDrive::moveItems(const std::string& fromId, const std::stri
   return items.size();
 }
 
-Item GoogleDrive::onlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const {
+Item GoogleDrive::keepOnlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const {
   auto twins = children(folder, made.name, opDelegate);
   if (!twins) return made;  // the next listing merges them
   std::erase_if(*twins, [&](const Item& twin) { return twin.isDirectory != made.isDirectory; });
@@ -376,7 +376,7 @@ Result<Item> GoogleDrive::createFile(ByteView contents, const Folder& folder, co
       return failure("md5 of uploaded file does not match");
     item.checksum = "md5:" + *md5;
   }
-  return existingId.empty() && reply->wasRepeated ? onlyOne(std::move(item), folder, opDelegate) : item;
+  return existingId.empty() && reply->wasRepeated ? keepOnlyOne(std::move(item), folder, opDelegate) : item;
 }
 
 Result<CloudReply> GoogleDrive::uploadInPieces(ByteView contents, CloudRequest start, DataTransferDelegate* dtd,
@@ -443,7 +443,7 @@ Result<Item> GoogleDrive::createFolder(const Folder& folder, const std::string& 
   }
   const Json created = TRY(reply->json());
   Item made{.name = name, .itemId = json::text(created, "id").value_or(""), .isDirectory = true, .createdDate = now()};
-  return reply->wasRepeated ? onlyOne(std::move(made), folder, opDelegate) : made;
+  return reply->wasRepeated ? keepOnlyOne(std::move(made), folder, opDelegate) : made;
 }
 
 Result<> GoogleDrive::remove(const ItemIdCache::ItemId& item, const std::string& path, OpDelegate* opDelegate) const {

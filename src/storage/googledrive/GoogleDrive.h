@@ -54,7 +54,7 @@ class GoogleDrive final : public IdDriveService {
   Result<size_t> moveItems(const std::string& fromId, const std::string& toId, const std::string& path,
                            OpDelegate* opDelegate) const;
   // The item to use after one was made, perhaps twice because the request was repeated.
-  Item onlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const;
+  Item keepOnlyOne(Item made, const Folder& folder, OpDelegate* opDelegate) const;
 
   const CloudClient client_;
   const std::string rootPath_;

@@ -20,7 +20,7 @@ std::string asidePath(const std::string& path) {
 }
 
 // A file of another size is removed: nobody must take it for the object.
-Result<> checkSize(SFTPServerImpl& server, const std::string& path, uint64_t size, std::string_view step) {
+Result<> checkSizeOrRemove(SFTPServerImpl& server, const std::string& path, uint64_t size, std::string_view step) {
   const auto item = server.itemAtPath(path);
   if (!item && !item.error().isNotFound()) return fail(item.error());
   if (!item || item->isDirectory)
@@ -137,10 +137,10 @@ Result<> SFTPItemFS::store(SFTPServerImpl& server, ByteView contents, const std:
     if (server.hasEndedAtSync() && !hasWritten_) syncs_ = false;
     TRY(written);
     hasWritten_ = true;
-    TRY(checkSize(server, temporary, contents.size(), "creation"));
+    TRY(checkSizeOrRemove(server, temporary, contents.size(), "creation"));
     const std::lock_guard lock(placing(path));
     TRY(moveIntoPlace(server, temporary, path));
-    TRY(checkSize(server, path, contents.size(), "rename"));
+    TRY(checkSizeOrRemove(server, path, contents.size(), "rename"));
     wasFound(path);
     return {};
   };
