@@ -159,7 +159,8 @@ bool CachedFile::removePacksIfFull() const {
   const size_t packs = copyPath_.find(kPacks);
   if (packs == copyPath_.npos) return false;
   if (freeBytesAtPath(backupsCacheDir()).value_or(kLeastRoom) >= kLeastRoom) return false;
-  (void)removeCacheDirAtPath(copyPath_.substr(0, packs + kPacks.size()));
+  if (const auto removed = removeCacheDirAtPath(copyPath_.substr(0, packs + kPacks.size())); !removed)
+    LOG_ERROR("failed to make room for restored files: {}", removed.error());
   return true;
 }
 
